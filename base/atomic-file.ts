@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { createSerialQueue, type SerialQueue } from "./serial-queue";
+
+export const PRIVATE_FILE_MODE = 0o600;
+export const PRIVATE_DIRECTORY_MODE = 0o700;
+
+export function appliesPosixModes(platform: NodeJS.Platform = process.platform): boolean {
+  return platform !== "win32";
+}
+
+/** Lies in the target's folder, so that the rename never crosses file systems. */
+export function temporaryPathFor(filePath: string): string {
+  return `${filePath}.${process.pid}.${randomUUID()}.tmp`;
+}
+
+/** Replaces the file as a whole: a reader sees the old or the new content, never a part of it. */
+export async function writeAtomicFile(filePath: string, body: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(filePath), { recursive: true });
+  await replaceFile(filePath, body, await modeOf(filePath));
+}
+
+export interface PrivateFileOptions {
+  /** Also narrows the folder when it existed before. */
+  tightenDirectory?: boolean;
+}
+
+/** Like `writeAtomicFile`, readable by the owner alone from the first byte on. */
+export async function writePrivateFileAtomic(
+  filePath: string,
+  body: string | Uint8Array,
+  { tightenDirectory = false }: PrivateFileOptions = {},
+): Promise<void> {
+  const folder = dirname(filePath);
+  if (!appliesPosixModes()) {
+    await mkdir(folder, { recursive: true });
+    await replaceFile(filePath, body, undefined);
+    return;
+  }
+  const created = await mkdir(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
+  if (created !== undefined || tightenDirectory) await chmod(folder, PRIVATE_DIRECTORY_MODE);
+  await replaceFile(filePath, body, PRIVATE_FILE_MODE);
+}
+
+async function replaceFile(filePath: string, body: string | Uint8Array, mode: number | undefined) {
+  const temporary = temporaryPathFor(filePath);
+  try {
+    const file = await open(temporary, "wx", mode === undefined ? 0o666 : PRIVATE_FILE_MODE);
+    try {
+      await file.writeFile(body);
+      if (mode !== undefined) await file.chmod(mode);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, filePath);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+async function modeOf(filePath: string): Promise<number | undefined> {
+  if (!appliesPosixModes()) return undefined;
+  try {
+    return (await stat(filePath)).mode & 0o7777;
+  } catch {
+    return undefined;
+  }
+}
+
+const queues = new Map<string, SerialQueue>();
+
+/** Writes to one path run one at a time, in the order of the calls. */
+export function writeAtomicFileSerialized(filePath: string, body: string): Promise<void> {
+  const queue = queues.get(filePath) ?? createSerialQueue();
+  queues.set(filePath, queue);
+  return queue(() => writeAtomicFile(filePath, body));
+}
+
+export async function readTextIfPresent(filePath: string): Promise<string | undefined> {
+  try {
+    return await readFile(filePath, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw error;
+  }
+}
+
+/** Moves an unreadable store aside under a name of its own and answers that name. */
+export async function quarantineCorruptFile(filePath: string): Promise<string> {
+  const quarantined = `${filePath}.bad-${Date.now()}-${randomUUID()}`;
+  await rename(filePath, quarantined);
+  return quarantined;
+}
+
+/** A store could not be read; its content is kept at `quarantinePath`. */
+export class AtomicStoreRecoveryError extends Error {
+  override readonly name = "AtomicStoreRecoveryError";
+
+  constructor(
+    message: string,
+    readonly quarantinePath: string,
+  ) {
+    super(message);
+  }
+}

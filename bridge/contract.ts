@@ -1,0 +1,29 @@
+import type * as channels from "./channels";
+import type { AgentEvents, AgentRequests } from "./contracts/agent";
+import type { CoreEvents, CoreRequests } from "./contracts/core";
+import type { EditorRequests } from "./contracts/editor";
+import type { ProjectEvents, ProjectRequests } from "./contracts/projects";
+import type { SecurityEvents, SecurityRequests } from "./contracts/security";
+
+/**
+ * What each channel carries. A request is written as a function from its payload to its answer,
+ * an event as the type of what is pushed. Channels that no contract names carry `unknown`.
+ */
+export interface Requests
+  extends CoreRequests,
+    ProjectRequests,
+    SecurityRequests,
+    AgentRequests,
+    EditorRequests {}
+
+export interface Events extends CoreEvents, ProjectEvents, SecurityEvents, AgentEvents {}
+
+export type ChannelName = (typeof channels)[keyof typeof channels];
+
+type Misspelt = Exclude<keyof Requests | keyof Events, ChannelName>;
+/** A contract for a channel that does not exist is a spelling mistake: this line then fails. */
+export const everyContractNamesAChannel: [Misspelt] extends [never] ? true : Misspelt = true;
+
+export type Payload<C> = C extends keyof Requests ? Parameters<Requests[C]>[0] : unknown;
+export type Answer<C> = C extends keyof Requests ? Awaited<ReturnType<Requests[C]>> : unknown;
+export type Pushed<C> = C extends keyof Events ? Events[C] : unknown;

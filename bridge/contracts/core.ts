@@ -1,0 +1,22 @@
+import type { EditorContextMenuRequest, PlatformInfo } from "../../common/platform";
+import type { Appearance, SettingsPatch, StoredSettings } from "../../common/settings";
+
+export interface CoreRequests {
+  "vantor:platform:get": () => PlatformInfo;
+  "vantor:app:quit": () => void;
+  "vantor:app:newWindow": () => void;
+  "vantor:app:openExternal": (url: string) => void;
+  "vantor:settings:get": () => StoredSettings;
+  "vantor:settings:patch": (patch: SettingsPatch) => StoredSettings;
+  "vantor:appearance:get": () => Appearance;
+  "vantor:appearance:patch": (patch: Partial<Appearance>) => Appearance;
+  "vantor:appearance:reset": () => Appearance;
+  "vantor:clipboard:read-text": () => string;
+  "vantor:clipboard:write-text": (request: { text: string }) => void;
+  /** The id of the chosen item; null when the menu closed without a choice. */
+  "vantor:editor:contextMenu": (request: EditorContextMenuRequest) => string | null;
+}
+
+export interface CoreEvents {
+  "vantor:window:fullscreen": boolean;
+}

@@ -1,0 +1,125 @@
+import type { ContextMenuEntry } from "../common/platform";
+import type { WindowBounds } from "../common/settings";
+
+/** Who sent a request: told by the browser, never by the message. */
+export interface Sender {
+  /** One page load has one id; a reload gets a new one. */
+  pageId: number;
+  mainFrame: boolean;
+  /** Empty when the frame is gone. */
+  url: string;
+  /** Missing when it closed in the meantime. */
+  window: DesktopWindow | undefined;
+}
+
+export interface DesktopWindow {
+  readonly id: number;
+  /** Of the page that the window shows now. */
+  readonly pageId: number;
+  readonly destroyed: boolean;
+  readonly focused: boolean;
+  readonly minimised: boolean;
+  /** One event to this window's page; dropped when the page is gone. */
+  send(channel: string, payload?: unknown): void;
+  focus(): void;
+  restore(): void;
+  bounds(): Promise<WindowBounds>;
+  /** Closes without asking the page. */
+  close(): Promise<void>;
+  /** True when the page has nothing to lose, or the user agreed to lose it. */
+  mayClose(): Promise<boolean>;
+  onBoundsChanged(listener: () => void): void;
+  /** The page is gone: its window closed, it was reloaded, or it crashed. */
+  onPageDestroyed(listener: () => void): void;
+  onClosed(listener: () => void): void;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  /** Where the system places it when left out. */
+  position?: { x: number; y: number };
+  backgroundColor: string;
+  /** Added to the page's address. */
+  query?: Record<string, string>;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+/** Every dialog belongs to a window, stands alone without one, and is cancelled when it closes. */
+export interface OpenFolderOptions {
+  title: string;
+  multiple?: boolean;
+  parent?: DesktopWindow;
+}
+
+export interface OpenFileOptions {
+  title?: string;
+  buttonLabel?: string;
+  filters?: FileFilter[];
+  showHidden?: boolean;
+  multiple?: boolean;
+  parent?: DesktopWindow;
+}
+
+export interface SaveFileOptions {
+  title?: string;
+  suggestedName: string;
+  parent?: DesktopWindow;
+}
+
+export type PowerEvent = "suspend" | "lock-screen" | "resume";
+
+/** OS-backed encryption of short texts. Without a running secret service it is not available. */
+export interface OsEncryption {
+  available(): Promise<boolean>;
+  encrypt(bytes: Uint8Array): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<Uint8Array>;
+}
+
+/** Everything the main process asks of the system's desktop. Nobody else knows the browser. */
+export interface Desktop {
+  /** The window is shown and its page has loaded when this settles. */
+  openWindow(options: WindowOptions): Promise<DesktopWindow>;
+  windows(): DesktopWindow[];
+  focusedWindow(): DesktopWindow | undefined;
+  /** Where windows may lie: each display without its bars and docks. */
+  workAreas(): Promise<WindowBounds[]>;
+
+  openFolder(options: OpenFolderOptions): Promise<string[]>;
+  openFile(options: OpenFileOptions): Promise<string[]>;
+  saveFile(options: SaveFileOptions): Promise<string | undefined>;
+  /** Settles every open dialog and menu as cancelled. */
+  cancelDialogs(): void;
+  /** The id of the chosen item, or null. */
+  popupMenu(
+    window: DesktopWindow,
+    position: { x: number; y: number },
+    entries: ContextMenuEntry[],
+  ): Promise<string | null>;
+
+  readClipboardText(): Promise<string>;
+  writeClipboardText(text: string): Promise<void>;
+  /** The clipboard's picture as PNG, if it holds one. */
+  readClipboardImage(): Promise<Uint8Array | undefined>;
+
+  /** Opens a web address in the system's browser; fails when the system refuses it. */
+  openUrl(url: string): Promise<void>;
+  /** Opens a path with its default application. Answers "" or the failure's text. */
+  openPath(path: string): Promise<string>;
+  reveal(path: string): Promise<void>;
+  /** Moves the entry itself to the trash, never what a link points to. */
+  trash(path: string): Promise<void>;
+
+  onPower(event: PowerEvent, listener: () => void): void;
+  encryption: OsEncryption;
+
+  /** Ends the browser and everything that the window layer started. */
+  dispose(): Promise<void>;
+}

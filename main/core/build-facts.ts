@@ -1,0 +1,30 @@
+import { homedir } from "node:os";
+import { isAbsolute, join } from "node:path";
+
+// Set by the build. Tests run the sources themselves and count as a checkout.
+declare const __VANTOR_PACKAGED__: boolean | undefined;
+declare const __VANTOR_VERSION__: string | undefined;
+
+/** False in a checkout. No environment variable can change it. */
+export const isPackaged = typeof __VANTOR_PACKAGED__ === "undefined" ? false : __VANTOR_PACKAGED__;
+
+export const applicationVersion =
+  typeof __VANTOR_VERSION__ === "undefined" ? "0.0.0" : __VANTOR_VERSION__;
+
+/** The application's own executable, where a script is to be run by it. */
+export const applicationExecutable = process.execPath;
+
+/** The folder that the system keeps for applications' data of this user. */
+function applicationDataFolder(): string {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
+  const { APPDATA, XDG_CONFIG_HOME } = process.env;
+  if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData", "Roaming");
+  return XDG_CONFIG_HOME && isAbsolute(XDG_CONFIG_HOME)
+    ? XDG_CONFIG_HOME
+    : join(homedir(), ".config");
+}
+
+/** Every store lies below this folder. A checkout never touches an installed build's stores. */
+export function userDataRoot(): string {
+  return join(applicationDataFolder(), isPackaged ? "Vantor" : "Vantor Dev");
+}

@@ -1,0 +1,139 @@
+// Builds everything that runs into out/ (or the folder after --out, below this checkout).
+import { existsSync, readdirSync } from "node:fs";
+import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+export const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
+
+// They load compiled parts of their own at run time.
+const NATIVE_PACKAGES = [
+  "@lydell/node-pty",
+  "@napi-rs/keyring",
+  "@parcel/watcher",
+  "cpu-features",
+  "sharp",
+];
+
+export async function buildAll({ out = join(root, "out"), packaged = false } = {}) {
+  const { version } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
+  const define = {
+    __VANTOR_PACKAGED__: String(packaged),
+    __VANTOR_VERSION__: JSON.stringify(version),
+  };
+  await rm(out, { recursive: true, force: true });
+  await Promise.all([buildPrograms(out, define), buildInjectedScripts(out), buildPage(out)]);
+}
+
+/** Programs that Node runs: the main process, its workers, and what agents start. */
+function buildPrograms(out, define) {
+  const entries = [
+    "main/main.ts",
+    ...filesBelow("main", ".worker.ts"),
+    ...filesBelow("base", ".program.ts"),
+    ...filesBelow("src/broker", ".program.ts"),
+  ];
+  return build({
+    ...shared,
+    entryPoints: entries.filter(exists).map((entry) => join(root, entry)),
+    entryNames: "[name]",
+    outdir: join(out, "main"),
+    outExtension: { ".js": ".cjs" },
+    platform: "node",
+    target: "node20",
+    format: "cjs",
+    define,
+    external: NATIVE_PACKAGES,
+  });
+}
+
+/** Scripts that the window layer runs in pages, each one self-contained. */
+function buildInjectedScripts(out) {
+  const entries = ["bridge/bridge-script.ts", ...filesBelow("desktop/in-page", ".ts")];
+  return build({
+    ...shared,
+    entryPoints: entries
+      .filter((entry) => exists(entry) && !entry.endsWith(".test.ts"))
+      .map((entry) => join(root, entry)),
+    entryNames: "[name]",
+    outdir: join(out, "injected"),
+    platform: "browser",
+    target: "chrome120",
+    format: "iife",
+    loader: { ".css": "text" },
+  });
+}
+
+export async function buildPage(out) {
+  const page = join(out, "page");
+  await mkdir(page, { recursive: true });
+  await writeFile(join(page, "index.html"), await assembleMarkup());
+  const assets = join(root, "page/assets");
+  if (existsSync(assets)) await cp(assets, join(page, "assets"), { recursive: true });
+  await build({
+    ...shared,
+    entryPoints: { page: join(root, "page/start/page.ts") },
+    outdir: page,
+    chunkNames: "parts/[name]-[hash]",
+    platform: "browser",
+    target: "chrome120",
+    format: "esm",
+    splitting: true,
+    minify: true,
+  });
+  await build({
+    ...shared,
+    stdin: { contents: styleSheets(), resolveDir: root, loader: "css" },
+    outfile: join(page, "page.css"),
+    external: ["/assets/*"],
+  });
+}
+
+const shared = { bundle: true, logLevel: "warning", sourcemap: "linked", legalComments: "none" };
+
+/** The shell's styles first, its tokens before everything else; then each panel's. */
+export function styleSheets() {
+  const order = (file) =>
+    file.endsWith("shell/tokens.css") ? 0 : file.includes("page/shell/") ? 1 : 2;
+  return filesBelow("page", ".css")
+    .sort((a, b) => order(a) - order(b) || (a < b ? -1 : 1))
+    .map((file) => `@import "./${file}";`)
+    .join("\n");
+}
+
+/** index.html with each `<include src="files/files.html">` replaced by that panel's markup. */
+export async function assembleMarkup() {
+  const markup = await withIncludes(join(root, "page/index.html"));
+  const ids = [...markup.matchAll(/\sid="([^"]+)"/g)].map(([, id]) => id);
+  const twice = ids.filter((id, index) => ids.indexOf(id) !== index);
+  if (twice.length > 0) throw new Error(`These ids stand twice in the page: ${twice.join(", ")}`);
+  return markup;
+}
+
+async function withIncludes(file) {
+  const text = await readFile(file, "utf8");
+  const pieces = await Promise.all(
+    text.split(/(<include src="[^"]+"><\/include>)/).map((piece) => {
+      const [, source] = /^<include src="([^"]+)">/.exec(piece) ?? [];
+      return source === undefined ? piece : withIncludes(join(root, "page", source));
+    }),
+  );
+  return pieces.join("");
+}
+
+function filesBelow(folder, ending) {
+  if (!exists(folder)) return [];
+  return readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name.endsWith(ending))
+    .map((entry) => join(entry.parentPath ?? entry.path, entry.name).slice(root.length + 1));
+}
+
+function exists(path) {
+  return existsSync(join(root, path));
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const at = process.argv.indexOf("--out");
+  await buildAll(at > 0 ? { out: resolve(process.argv[at + 1]) } : {});
+}

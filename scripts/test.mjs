@@ -1,0 +1,18 @@
+// The whole proof on a fresh clone of a fresh machine: set-up, types, lint, layers, every test.
+import { spawnSync } from "node:child_process";
+import { installBrowser, installPackages, installTools, requireNode20 } from "./needs.mjs";
+
+requireNode20();
+installPackages();
+installBrowser();
+installTools({ git: "git", rg: "ripgrep", "ssh-keygen": "openssh-client", sshd: "openssh-server" });
+
+const steps = [
+  ["node", "scripts/check.mjs"],
+  ["node", "scripts/build.mjs"],
+  ["node_modules/.bin/vitest", "run"],
+];
+for (const [file, ...args] of steps) {
+  const { status } = spawnSync(file, args, { stdio: "inherit" });
+  if (status !== 0) process.exit(status ?? 1);
+}

@@ -1,0 +1,139 @@
+import { existsSync } from "node:fs";
+import { delimiter, join, resolve } from "node:path";
+import { build } from "esbuild";
+import { chromium, type Page } from "playwright-core";
+import { assembleMarkup, styleSheets } from "../scripts/build.mjs";
+
+const root = resolve(import.meta.dirname, "..");
+const ORIGIN = "https://vantor.internal/";
+
+export interface StageOptions {
+  /**
+   * TypeScript that runs in the page in place of the start-up. Its imports start from `page/`, and
+   * `vantor` is there as in the window.
+   */
+  script: string;
+  /** What the main process would answer, by channel. Others fail as an unknown channel does. */
+  answers?: Record<string, (payload: unknown) => unknown>;
+  /** Markup for the body; the whole page's own when left out. */
+  markup?: string;
+  size?: { width: number; height: number };
+}
+
+export interface Stage {
+  page: Page;
+  /** Every request and notice that the page sent, in order. */
+  sent: { channel: string; payload: unknown }[];
+  push(channel: string, payload?: unknown): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** One panel in a real browser with a scripted main process: for tests and for looking at it. */
+export async function openStage(options: StageOptions): Promise<Stage> {
+  const { script, answers = {}, markup, size = { width: 1200, height: 760 } } = options;
+  const files = new Map<string, { body: string; contentType: string }>();
+  const [program, styles] = await Promise.all([bundle(script), bundleStyles()]);
+  files.set("page.js", { body: program, contentType: "text/javascript" });
+  files.set("page.css", { body: styles, contentType: "text/css" });
+  const body = markup === undefined ? await assembleMarkup() : bodyOnly(markup);
+  files.set("", { body, contentType: "text/html" });
+
+  const browser = await chromium.launch({ executablePath: findOnPath("chromium") });
+  const page = await browser.newPage({ viewport: size });
+  await page.route(`${ORIGIN}**`, async (route) => {
+    const file = files.get(new URL(route.request().url()).pathname.slice(1));
+    await route.fulfill(file ?? { status: 404 });
+  });
+
+  const sent: Stage["sent"] = [];
+  await page.exposeFunction("stageAnswer", async (channel: string, payload: unknown) => {
+    sent.push({ channel, payload });
+    const answer = answers[channel];
+    if (!answer) throw new Error(`No handler registered for '${channel}'`);
+    return answer(payload);
+  });
+  page.on("console", (message) => console.info(`page: ${message.text()}`));
+  page.on("pageerror", (error) => console.error("page:", error));
+  await page.goto(ORIGIN);
+
+  return {
+    page,
+    sent,
+    push: (channel, payload) =>
+      page.evaluate(([name, value]) => stagePush(name as string, value), [channel, payload]),
+    close: () => browser.close(),
+  };
+}
+
+declare function stagePush(channel: string, payload: unknown): void;
+
+async function bundle(script: string) {
+  const bridge = `
+    import { createVantorApi } from "../bridge/vantor-api";
+    const listeners = new Map();
+    globalThis.stagePush = (channel, payload) =>
+      [...(listeners.get(channel) ?? [])].forEach((listener) => listener(payload));
+    globalThis.vantor = createVantorApi({
+      request: (channel, payload) =>
+        stageAnswer(channel, payload).catch((error) => {
+          const message = String(error.message).split("\\n")[0];
+          throw new Error("Error invoking remote method '" + channel + "': Error: " + message);
+        }),
+      notify: (channel) => void stageAnswer(channel).catch(() => undefined),
+      listen(channel, listener) {
+        const known = listeners.get(channel) ?? [];
+        listeners.set(channel, [...known, listener]);
+        return () => listeners.set(channel, listeners.get(channel).filter((l) => l !== listener));
+      },
+      pathsOf: (files) => files.map((file) => "/dropped/" + file.name),
+    });`;
+  const result = await build({
+    stdin: {
+      contents: `import "stage:bridge";\n${script}`,
+      resolveDir: join(root, "page"),
+      loader: "ts",
+    },
+    plugins: [
+      {
+        name: "stage",
+        setup({ onResolve, onLoad }) {
+          onResolve({ filter: /^stage:bridge$/ }, () => ({ path: "bridge", namespace: "stage" }));
+          onLoad({ filter: /.*/, namespace: "stage" }, () => ({
+            contents: bridge,
+            resolveDir: join(root, "page"),
+          }));
+        },
+      },
+    ],
+    bundle: true,
+    write: false,
+    format: "esm",
+    target: "chrome120",
+    logLevel: "warning",
+  });
+  return result.outputFiles[0]?.text ?? "";
+}
+
+async function bundleStyles() {
+  const result = await build({
+    stdin: { contents: styleSheets(), resolveDir: root, loader: "css" },
+    bundle: true,
+    write: false,
+    external: ["/assets/*"],
+    logLevel: "warning",
+  });
+  return result.outputFiles[0]?.text ?? "";
+}
+
+function bodyOnly(markup: string) {
+  return `<!doctype html><html lang="en" data-theme="dark"><meta charset="utf-8">
+    <link rel="stylesheet" href="page.css"><script type="module" src="page.js"></script>
+    <body>${markup}</body></html>`;
+}
+
+function findOnPath(program: string) {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const found = folders.map((folder) => join(folder, program)).find((file) => existsSync(file));
+  if (!found) throw new Error(`${program} is not installed`);
+  return found;
+}

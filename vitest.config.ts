@@ -1,0 +1,24 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          include: ["{common,base,bridge,desktop,main,src,page}/**/*.test.ts"],
+        },
+      },
+      {
+        // Each file starts windows of its own: a few at a time, so that none waits for the processor.
+        test: {
+          name: "window",
+          include: ["test/**/*.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+});
