@@ -1,0 +1,26 @@
+export const PROJECT_CAPABILITIES = ["read", "write"] as const;
+export type ProjectCapability = (typeof PROJECT_CAPABILITIES)[number];
+
+export const PROJECT_ACCESS_CHOICES = ["deny", "allow-once", "always-allow"] as const;
+export type ProjectAccessChoice = (typeof PROJECT_ACCESS_CHOICES)[number];
+
+/** One question to the user: may this turn read or write this project? */
+export interface ProjectAccessPrompt {
+  requestId: string;
+  projectId: string;
+  projectName: string;
+  projectPath: string;
+  capability: ProjectCapability;
+  providerId: string;
+  mode: string;
+  /** "always-allow" may be chosen. */
+  allowAlways: boolean;
+}
+
+export interface ProjectAccessStatus {
+  projectId: string;
+  projectName: string;
+  projectPath: string;
+  read: "always-allow" | "not-allowed";
+  write: "always-allow" | "not-allowed";
+}
