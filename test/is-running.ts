@@ -1,0 +1,13 @@
+import { readFileSync } from "node:fs";
+
+/** False also for a process that has ended and that its new parent has not collected yet. */
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    if (process.platform !== "linux") return true;
+    // "pid (name) state …", where the name may hold anything.
+    return !/\) [ZX] [^)]*$/.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    return false;
+  }
+}
