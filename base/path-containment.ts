@@ -1,4 +1,4 @@
-import { lstatSync, readlinkSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, readlinkSync, realpathSync } from "node:fs";
 import path from "node:path";
 
 export type PathStyle = "posix" | "win32";
@@ -52,37 +52,45 @@ export function lexicalInside(root: string, relativePath: string, style: PathSty
 const MAX_LINKS = 40;
 
 /**
- * The path that a write would really reach, also when it does not exist yet: links are followed in
- * the nearest existing ancestor, and a link that points to nothing is judged by its target.
+ * The path that a write would really reach, also when it does not exist yet. Links are followed,
+ * those that point to nothing too: a write through such a link creates its target.
  */
 export function canonicalExistingOrLexical(value: string, style: PathStyle): string {
-  return canonical(pathApi(style).normalize(value), style, MAX_LINKS);
+  const normalized = pathApi(style).normalize(value);
+  return (
+    attempt(() => realpathSync.native(normalized)) ?? followLinks(normalized, style) ?? normalized
+  );
 }
 
-function canonical(normalized: string, style: PathStyle, linksLeft: number): string {
+/** Goes piece by piece as the kernel does; undefined behind a file or where links run in circles. */
+function followLinks(path: string, style: PathStyle): string | undefined {
   const api = pathApi(style);
-  const missing: string[] = [];
-  let current = normalized;
-  for (;;) {
-    const real = attempt(() => realpathSync(current));
-    if (real !== undefined) {
-      if (missing.length === 0) return real;
-      const isFolder = attempt(() => statSync(real).isDirectory());
-      return isFolder ? api.join(real, ...missing) : normalized;
+  // Not normalised: "folder/.." leads elsewhere when the folder is a link.
+  const split = (text: string) => {
+    const { root } = api.parse(text);
+    return { root, pieces: text.slice(root.length).split(style === "win32" ? /[\\/]/ : "/") };
+  };
+  const { root, pieces } = split(path);
+  let reached = root;
+  let linksLeft = MAX_LINKS;
+  for (let piece = pieces.shift(); piece !== undefined; piece = pieces.shift()) {
+    // What is reached so far holds no link, so ".." leads to its real parent.
+    const next = api.join(reached, piece);
+    const entry = attempt(() => lstatSync(next));
+    if (entry?.isSymbolicLink()) {
+      const link = attempt(() => readlinkSync(next));
+      linksLeft -= 1;
+      if (link === undefined || linksLeft < 0) return undefined;
+      const target = split(link);
+      if (target.root !== "") reached = target.root;
+      pieces.unshift(...target.pieces);
+    } else if (entry && !entry.isDirectory() && pieces.length > 0) {
+      return undefined;
+    } else {
+      reached = next;
     }
-    const parent = api.dirname(current);
-    if (parent === current) return normalized;
-    const target = attempt(() =>
-      lstatSync(current).isSymbolicLink() ? readlinkSync(current) : "",
-    );
-    if (target && linksLeft > 0) {
-      // The link's folder first: a relative target starts from where that folder really is.
-      const folder = canonical(parent, style, linksLeft - 1);
-      return canonical(api.resolve(folder, target, ...missing), style, linksLeft - 1);
-    }
-    missing.unshift(api.basename(current));
-    current = parent;
   }
+  return reached;
 }
 
 function attempt<T>(operation: () => T): T | undefined {
