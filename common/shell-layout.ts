@@ -1,3 +1,5 @@
+import { isOneOf, isPlainObject } from "./checks";
+
 export const RAIL_TOOLS = ["files", "search", "git", "agent", "settings"] as const;
 export const SIDEBAR_TABS = ["files", "knowledge"] as const;
 export const BOTTOM_TABS = ["terminal", "problems", "tasks"] as const;
@@ -32,3 +34,39 @@ export const defaultShell: ShellLayout = {
   bottomVisible: false,
   focusEditor: false,
 };
+
+/** Smallest and largest size that is stored; the window may leave less room. */
+export const SHELL_LIMITS = {
+  sidebarWidth: [180, 480],
+  agentWidth: [280, 2000],
+  chatsWidth: [240, 480],
+  bottomHeight: [120, 1200],
+} as const;
+
+/** A whole layout from any value: what is missing or of the wrong kind gets its default. */
+export function clampShell(value: unknown): ShellLayout {
+  const given = isPlainObject(value) ? value : {};
+  const choice = <T>(key: keyof ShellLayout, allowed: readonly T[]) =>
+    isOneOf(given[key], allowed) ? given[key] : (defaultShell[key] as T);
+  const size = (key: keyof typeof SHELL_LIMITS) => {
+    const [smallest, largest] = SHELL_LIMITS[key];
+    const wanted = given[key];
+    if (typeof wanted !== "number" || !Number.isFinite(wanted)) return defaultShell[key];
+    return Math.min(largest, Math.max(smallest, Math.round(wanted)));
+  };
+  const flags = [true, false];
+  return {
+    rail: choice("rail", RAIL_TOOLS),
+    sidebarTab: choice("sidebarTab", SIDEBAR_TABS),
+    bottomTab: choice("bottomTab", BOTTOM_TABS),
+    sidebarWidth: size("sidebarWidth"),
+    agentWidth: size("agentWidth"),
+    chatsWidth: size("chatsWidth"),
+    bottomHeight: size("bottomHeight"),
+    sidebarVisible: choice("sidebarVisible", flags),
+    agentVisible: choice("agentVisible", flags),
+    chatsVisible: choice("chatsVisible", flags),
+    bottomVisible: choice("bottomVisible", flags),
+    focusEditor: choice("focusEditor", flags),
+  };
+}

@@ -1,0 +1,23 @@
+/** A key that was pasted into a model field must never be stored or shown. */
+function looksLikeSecret(text: string): boolean {
+  return /sk-|bearer/i.test(text);
+}
+
+export function isProviderKey(value: unknown): value is string {
+  return typeof value === "string" && /^[a-z][a-z0-9-]{0,39}$/.test(value);
+}
+
+export function isModelKey(value: unknown): value is string {
+  return (
+    typeof value === "string" &&
+    /^[a-z0-9][a-z0-9._:+-]{0,79}$/i.test(value) &&
+    !looksLikeSecret(value)
+  );
+}
+
+/** The name of a reasoning effort, such as "high". */
+export function isEffortId(value: unknown): value is string {
+  return (
+    typeof value === "string" && /^[a-z][a-z0-9_-]{0,31}$/i.test(value) && !looksLikeSecret(value)
+  );
+}
