@@ -15,8 +15,10 @@ export type ProviderId = (typeof PROVIDER_IDS)[number];
 export const POLICY_DECISIONS = ["allow", "ask", "block"] as const;
 export type PolicyDecision = (typeof POLICY_DECISIONS)[number];
 
+/** 0: never. */
 export const IDLE_LOCK_MINUTE_OPTIONS = [0, 5, 15, 30, 60] as const;
 export type IdleLockMinutes = (typeof IDLE_LOCK_MINUTE_OPTIONS)[number];
+export const DEFAULT_IDLE_LOCK_MINUTES = 15 satisfies IdleLockMinutes;
 
 export interface WindowBounds {
   width: number;

@@ -1,0 +1,37 @@
+import {
+  APPEARANCE_GET_CHANNEL,
+  APPEARANCE_PATCH_CHANNEL,
+  APPEARANCE_RESET_CHANNEL,
+  SETTINGS_GET_CHANNEL,
+  SETTINGS_PATCH_CHANNEL,
+} from "../../bridge/channels";
+import type { SettingsPatch, StoredSettings } from "../../common/settings";
+import type { Services } from "../services";
+import { handle, handleInTurn, ignored, passOn } from "./requests";
+import { parseSettingsPatch } from "./settings-change";
+
+export function registerCoreRequests({ settings, requireAppearance }: Services): void {
+  handle(SETTINGS_GET_CHANNEL, ignored, settings.load);
+  handleInTurn(SETTINGS_PATCH_CHANNEL, parseSettingsPatch, async (patch) => {
+    const current = await settings.load();
+    // Nothing here can tell yet whether a program is a working Codex.
+    if (patch.codexPath && patch.codexPath !== current.codexPath) {
+      throw new Error("Rejected settings patch");
+    }
+    return settings.change(withoutStaleEffort(current, patch));
+  });
+
+  handle(APPEARANCE_GET_CHANNEL, ignored, () => requireAppearance().get());
+  handle(APPEARANCE_PATCH_CHANNEL, passOn, (payload) => requireAppearance().patch(payload));
+  handle(APPEARANCE_RESET_CHANNEL, ignored, () => requireAppearance().reset());
+}
+
+const CHATGPT = "openai-chatgpt";
+
+/** Each ChatGPT model has efforts of its own: a choice made for another model is dropped. */
+function withoutStaleEffort(current: StoredSettings, patch: SettingsPatch): SettingsPatch {
+  const chosen = patch.providerModel?.[CHATGPT];
+  const isOtherModel = chosen !== undefined && chosen !== (current.providerModel[CHATGPT] ?? null);
+  if (!isOtherModel || patch.providerEffort) return patch;
+  return { ...patch, providerEffort: { [CHATGPT]: null } };
+}
