@@ -1,8 +1,12 @@
 import type { Services } from "../services";
+import { createProjectRoots, type ProjectRoots } from "./project-roots";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled as the services arrive
-export interface ProjectServices {}
+export interface ProjectServices {
+  projectRoots: ProjectRoots;
+}
 
-export function createProjectServices(_services: Services): ProjectServices {
-  return {};
+export function createProjectServices({ userDataRoot }: Services): ProjectServices {
+  return {
+    projectRoots: createProjectRoots(userDataRoot),
+  };
 }

@@ -1,0 +1,95 @@
+import { readdir, realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  canonicalExistingOrLexical,
+  containsAbsolutePath,
+  HOST_PATH_STYLE,
+  isInsideRoot,
+  lexicalInside,
+} from "../../base/path-containment";
+import type { ProjectListingEntry } from "../../common/projects";
+import { createFolderProbe } from "./folder-probe";
+
+/** The real path of a registered folder, in time even when its mount is dead. */
+export const realFolder = createFolderProbe((path) => realpath(path));
+
+export function isInside(root: string, path: string): boolean {
+  return isInsideRoot(root, path, HOST_PATH_STYLE);
+}
+
+export function isSamePath(one: string, other: string): boolean {
+  return isInside(one, other) && isInside(other, one);
+}
+
+/**
+ * The real path that a relative path names below a root. It may be missing still; no link may lead
+ * it out of the root.
+ */
+export async function resolveInside(rootPath: string, relativePath: string): Promise<string> {
+  const root = await realFolder(rootPath);
+  const wanted = lexicalInside(root, relativePath, HOST_PATH_STYLE);
+  const reached =
+    (await realPathIfPresent(wanted)) ?? canonicalExistingOrLexical(wanted, HOST_PATH_STYLE);
+  if (!isInside(root, reached)) throw new Error("Rejected path");
+  return reached;
+}
+
+async function realPathIfPresent(path: string): Promise<string | undefined> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === "ENOENT";
+}
+
+/** The real path of an existing folder; nothing for anything else. */
+export async function existingFolder(path: string): Promise<string | undefined> {
+  try {
+    const real = await realFolder(path);
+    return (await stat(real)).isDirectory() ? real : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * What a folder inside a root holds. Links that lead nowhere or out of the root are left out, and
+ * so are names that no request could carry back.
+ */
+export async function listInside(root: string, folder: string): Promise<ProjectListingEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  const listed = await Promise.all(
+    entries
+      .filter(({ name }) => !containsAbsolutePath(name))
+      // Only links can lead elsewhere: for all others the folder's own list says everything.
+      .map((entry) =>
+        entry.isSymbolicLink()
+          ? linkedEntry(root, folder, entry.name)
+          : { name: entry.name, directory: entry.isDirectory() },
+      ),
+  );
+  return listed.filter((entry) => entry !== undefined);
+}
+
+async function linkedEntry(root: string, folder: string, name: string) {
+  try {
+    const target = await realpath(join(folder, name));
+    return isInside(root, target)
+      ? { name, directory: (await stat(target)).isDirectory() }
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const collator = new Intl.Collator();
+
+/** The running system's own order of names. */
+export function compareNames(one: string, other: string): number {
+  return collator.compare(one, other);
+}
