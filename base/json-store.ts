@@ -35,7 +35,8 @@ export interface JsonStore<T> {
 export function createJsonStore<T>(options: JsonStoreOptions<T>): JsonStore<T> {
   const { path, parse, empty, serialize = (value) => value, indent, ownerOnly = false } = options;
   const { broken = "replace" } = options;
-  // One at a time: two changes would undo each other, and a reader could set a half-known file aside.
+  // One at a time: two changes would undo each other, and a reader could set aside what a writer
+  // has just mended.
   const inTurn = createSerialQueue();
 
   async function read({ toWrite }: { toWrite: boolean }): Promise<T> {
@@ -44,6 +45,8 @@ export function createJsonStore<T>(options: JsonStoreOptions<T>): JsonStore<T> {
     try {
       return parse(JSON.parse(text));
     } catch {
+      // Somebody may be writing it by hand: only what was found broken is set aside.
+      if ((await readTextIfPresent(path)) !== text) return read({ toWrite });
       // Without a copy set aside, the next save would replace the only one.
       if (broken !== "never") await setAside().catch(toWrite ? fail : console.warn);
       return empty();

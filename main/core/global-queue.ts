@@ -13,7 +13,7 @@ export function enqueue<T>(name: string, task: () => T | Promise<T>): Promise<T>
     const slow = setTimeout(
       () => console.warn(`${name} still holds the queue after ${SLOW_TASK_MS / 1000} seconds`),
       SLOW_TASK_MS,
-    );
+    ).unref();
     try {
       return await task();
     } finally {
