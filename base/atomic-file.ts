@@ -15,13 +15,27 @@ export function temporaryPathFor(filePath: string): string {
   return `${filePath}.${process.pid}.${randomUUID()}.tmp`;
 }
 
-/** Replaces the file as a whole: a reader sees the old or the new content, never a part of it. */
-export async function writeAtomicFile(filePath: string, body: string | Uint8Array): Promise<void> {
-  await mkdir(dirname(filePath), { recursive: true });
-  await replaceFile(filePath, body, await modeOf(filePath));
+export interface AtomicFileOptions {
+  /**
+   * Nobody else writes this file meanwhile. A temporary file that a crash left behind is then
+   * replaced by the next write; otherwise each has a name of its own and stays.
+   */
+  soleWriter?: boolean;
+  /** The last moment to object: the file keeps its old content when this fails. */
+  beforeRename?(): void | Promise<void>;
 }
 
-export interface PrivateFileOptions {
+/** Replaces the file as a whole: a reader sees the old or the new content, never a part of it. */
+export async function writeAtomicFile(
+  filePath: string,
+  body: string | Uint8Array,
+  options: AtomicFileOptions = {},
+): Promise<void> {
+  await mkdir(dirname(filePath), { recursive: true });
+  await replaceFile(filePath, body, await modeOf(filePath), options);
+}
+
+export interface PrivateFileOptions extends AtomicFileOptions {
   /** Also narrows the folder when it existed before. */
   tightenDirectory?: boolean;
 }
@@ -30,22 +44,28 @@ export interface PrivateFileOptions {
 export async function writePrivateFileAtomic(
   filePath: string,
   body: string | Uint8Array,
-  { tightenDirectory = false }: PrivateFileOptions = {},
+  { tightenDirectory = false, ...options }: PrivateFileOptions = {},
 ): Promise<void> {
   const folder = dirname(filePath);
   if (!appliesPosixModes()) {
     await mkdir(folder, { recursive: true });
-    await replaceFile(filePath, body, undefined);
+    await replaceFile(filePath, body, undefined, options);
     return;
   }
   const created = await mkdir(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
   if (created !== undefined || tightenDirectory) await chmod(folder, PRIVATE_DIRECTORY_MODE);
-  await replaceFile(filePath, body, PRIVATE_FILE_MODE);
+  await replaceFile(filePath, body, PRIVATE_FILE_MODE, options);
 }
 
-async function replaceFile(filePath: string, body: string | Uint8Array, mode: number | undefined) {
-  const temporary = temporaryPathFor(filePath);
+async function replaceFile(
+  filePath: string,
+  body: string | Uint8Array,
+  mode: number | undefined,
+  { soleWriter, beforeRename }: AtomicFileOptions,
+) {
+  const temporary = soleWriter ? `${filePath}.tmp` : temporaryPathFor(filePath);
   try {
+    if (soleWriter) await rm(temporary, { force: true });
     const file = await open(temporary, "wx", mode === undefined ? 0o666 : PRIVATE_FILE_MODE);
     try {
       await file.writeFile(body);
@@ -54,6 +74,7 @@ async function replaceFile(filePath: string, body: string | Uint8Array, mode: nu
     } finally {
       await file.close();
     }
+    await beforeRename?.();
     await rename(temporary, filePath);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);

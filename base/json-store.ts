@@ -64,8 +64,8 @@ export function createJsonStore<T>(options: JsonStoreOptions<T>): JsonStore<T> {
     const next = await change(current);
     if (next === current) return current;
     const body = `${JSON.stringify(serialize(next), undefined, indent)}\n`;
-    if (ownerOnly) await writePrivateFileAtomic(path, body);
-    else await writeAtomicFile(path, body);
+    const writeFile = ownerOnly ? writePrivateFileAtomic : writeAtomicFile;
+    await writeFile(path, body, { soleWriter: true });
     return next;
   }
 
