@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import type { BigIntStats } from "node:fs";
+import { access, constants, open, rename, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
+import { isMissing } from "./root-jail";
+
+/** Saves pass through files of this name in the document's own folder. */
+const TEMPORARY_NAME = /^\.vantor-save-[0-9a-f-]{36}\.tmp$/;
+
+export function isSaveTemporary(name: string): boolean {
+  return TEMPORARY_NAME.test(name);
+}
+
+/** A regular file's state on disk; nothing when there is none. */
+export async function statDocument(path: string): Promise<BigIntStats | undefined> {
+  try {
+    const stats = await stat(path, { bigint: true });
+    if (!stats.isFile()) throw new Error("Rejected path");
+    return stats;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/**
+ * Replaces a document as a whole and keeps its mode and owner. `before` is the state that the new
+ * content was based on: when somebody else has written meanwhile, their file stays.
+ */
+export async function replaceDocument(path: string, bytes: Buffer, before?: BigIntStats) {
+  // A rename would replace a write-protected file all the same.
+  if (before) await access(path, constants.W_OK);
+  const temporary = join(dirname(path), `.vantor-save-${randomUUID()}.tmp`);
+  try {
+    const file = await open(temporary, "wx", before ? PRIVATE_FILE_MODE : 0o666);
+    try {
+      await file.writeFile(bytes);
+      if (before && appliesPosixModes()) {
+        // Only some owners may be given; the content matters more than that.
+        await file.chown(Number(before.uid), Number(before.gid)).catch(() => undefined);
+        await file.chmod(Number(before.mode) & 0o7777);
+      }
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    if (!isSameState(before, await statDocument(path))) throw new Error("File changed on disk");
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+function isSameState(one?: BigIntStats, other?: BigIntStats) {
+  return one?.ino === other?.ino && one?.mtimeNs === other?.mtimeNs && one?.size === other?.size;
+}

@@ -1,0 +1,142 @@
+import { readFile, stat } from "node:fs/promises";
+import {
+  DOCUMENT_BYTE_LIMIT,
+  type DocumentPathActionRequest,
+  type DocumentPathActionResult,
+  type DocumentPreview,
+  type DocumentSaved,
+  type DocumentSaveRequest,
+  EMPTY_FILE_REVISION,
+  type OpenedDocument,
+} from "../../common/documents";
+import { isUnsupportedMedia, previewKindFromFilename } from "../../common/preview-kind";
+import type { ProjectFileRef } from "../../common/projects";
+import { replaceDocument, statDocument } from "./document-file";
+import { decodeDocumentText, encodeDocumentText, revisionOf } from "./document-text";
+import type { FileGrantStore } from "./file-grants";
+
+/** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */
+const PREVIEW_HTML_BYTE_LIMIT = 8 * 1024 * 1024;
+
+export interface PreviewSession {
+  sessionId: string;
+  kind: DocumentPreview["kind"];
+  revision: string;
+  byteLength: number;
+}
+
+export interface DocumentsInput {
+  resolveProjectPath(ref: ProjectFileRef): Promise<string>;
+  grants: FileGrantStore;
+  /** Without it HTML opens as text and media can't be opened. */
+  createPreviewSession?(ref: ProjectFileRef): Promise<PreviewSession>;
+}
+
+export type Documents = ReturnType<typeof createDocuments>;
+
+/** Reads and writes the files that the editor shows. */
+export function createDocuments(input: DocumentsInput) {
+  const { resolveProjectPath, grants, createPreviewSession } = input;
+
+  /** Where a document lies. Only existing files have to be there. */
+  async function documentPath(ref: ProjectFileRef, { toWrite = false } = {}): Promise<string> {
+    const { rootId, relativePath } = ref;
+    if (grants.has(rootId)) {
+      const path = grants.resolve(rootId, relativePath);
+      if (path !== undefined && (!toWrite || grants.writable(rootId))) return path;
+    } else if (relativePath !== "") {
+      return resolveProjectPath(ref);
+    }
+    throw new Error("Rejected path");
+  }
+
+  async function readDocument(ref: ProjectFileRef, maxBytes: number): Promise<Buffer> {
+    const path = await documentPath(ref);
+    const stats = await statDocument(path);
+    if (!stats) throw new Error("Rejected path");
+    // Looked at first, and again afterwards: the file may be growing.
+    const bytes = stats.size > maxBytes ? undefined : await readFile(path);
+    if (!bytes || bytes.length > maxBytes) {
+      throw new Error(`File is larger than ${maxBytes / 1024 / 1024} MiB`);
+    }
+    return bytes;
+  }
+
+  async function openDocument(ref: ProjectFileRef): Promise<OpenedDocument> {
+    const bytes = await readDocument(ref, DOCUMENT_BYTE_LIMIT);
+    return { ...decodeDocumentText(bytes), byteLength: bytes.length, revision: revisionOf(bytes) };
+  }
+
+  async function openDocumentForEditor(ref: ProjectFileRef): Promise<OpenedDocument> {
+    const { relativePath } = ref;
+    const kind = previewKindFromFilename(relativePath);
+    if (!kind && !isUnsupportedMedia(relativePath)) return openDocument(ref);
+    if (!createPreviewSession && kind === "html") return openDocument(ref);
+    if (!createPreviewSession || !kind) throw new Error("Unsupported preview format");
+
+    const { sessionId, revision, byteLength } = await createPreviewSession(ref);
+    const pieces = relativePath.split("/").map(encodeURIComponent);
+    const entryUrl = `vantor-preview://session/${sessionId}/doc/${pieces.join("/")}`;
+    const shown = { revision, byteLength, preview: { kind, sessionId, entryUrl } };
+    if (kind !== "html") return { text: "", newline: "lf", bom: false, ...shown };
+    const bytes = await readDocument(ref, PREVIEW_HTML_BYTE_LIMIT);
+    return { ...decodeDocumentText(bytes, { lenient: true }), ...shown };
+  }
+
+  async function saveDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
+    const path = await documentPath(request, { toWrite: true });
+    const before = await statDocument(path);
+    if (!before && request.revision !== EMPTY_FILE_REVISION) {
+      throw new Error("File no longer exists on disk");
+    }
+    if (before) {
+      // Nothing that large was ever opened, so it needs no reading to know that it is another.
+      const bytes = before.size > PREVIEW_HTML_BYTE_LIMIT ? undefined : await readFile(path);
+      if (!bytes || revisionOf(bytes) !== request.revision) throw new Error("File changed on disk");
+      // The text came from a lenient reading: written back, it would destroy every such letter.
+      decodeDocumentText(bytes);
+    }
+    return write(path, request, before);
+  }
+
+  /** Replaces whatever is there, for a user who was asked. */
+  async function overwriteDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
+    const path = await documentPath(request, { toWrite: true });
+    return write(path, request, await statDocument(path));
+  }
+
+  async function write(
+    path: string,
+    { text, newline, bom }: DocumentSaveRequest,
+    before: Awaited<ReturnType<typeof statDocument>>,
+  ) {
+    const bytes = encodeDocumentText(text, newline, bom);
+    if (bytes.length > DOCUMENT_BYTE_LIMIT) throw new Error("File is larger than 2 MiB");
+    await replaceDocument(path, bytes, before);
+    return { byteLength: bytes.length, revision: revisionOf(bytes) };
+  }
+
+  async function documentPathAction(
+    request: DocumentPathActionRequest,
+    copy: (path: string) => Promise<void>,
+    reveal: (path: string) => Promise<void>,
+  ): Promise<DocumentPathActionResult> {
+    const path = await documentPath(request);
+    const present = await stat(path).then(
+      (stats) => stats.isFile(),
+      () => false,
+    );
+    if (request.action === "copy-path") await copy(path);
+    else if (present) await reveal(path);
+    return { status: present ? "done" : "missing" };
+  }
+
+  return {
+    documentPath,
+    openDocument,
+    openDocumentForEditor,
+    saveDocument,
+    overwriteDocument,
+    documentPathAction,
+  };
+}
