@@ -100,14 +100,16 @@ export function createDocuments(input: DocumentsInput) {
   }
 
   /** Replaces whatever is there, for a user who was asked. */
-  async function overwriteDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
+  async function overwriteDocument(
+    request: Omit<DocumentSaveRequest, "revision">,
+  ): Promise<DocumentSaved> {
     const path = await documentPath(request, { toWrite: true });
     return write(path, request, await statDocument(path));
   }
 
   async function write(
     path: string,
-    { text, newline, bom }: DocumentSaveRequest,
+    { text, newline, bom }: Omit<DocumentSaveRequest, "revision">,
     before: Awaited<ReturnType<typeof statDocument>>,
   ) {
     const bytes = encodeDocumentText(text, newline, bom);

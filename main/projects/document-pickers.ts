@@ -1,0 +1,92 @@
+import {
+  type DocumentPickResult,
+  type DocumentSaveAsRequest,
+  type DocumentSaveAsResult,
+  EMPTY_FILE_REVISION,
+  FILE_GRANT_RELATIVE_PATH,
+} from "../../common/documents";
+import type { ProjectFileRef } from "../../common/projects";
+import type { Desktop, DesktopWindow } from "../../desktop/desktop";
+import type { Documents } from "./documents";
+import type { FileGrantStore } from "./file-grants";
+import type { FileIdentities, SaveTarget } from "./file-identity";
+
+export interface DocumentPickersInput {
+  desktop: Pick<Desktop, "openFile" | "saveFile">;
+  documents: Documents;
+  identities: FileIdentities;
+  grants: FileGrantStore;
+}
+
+export type DocumentPickers = ReturnType<typeof createDocumentPickers>;
+
+/** Open File and Save As. */
+export function createDocumentPickers(input: DocumentPickersInput) {
+  const { desktop, documents, identities, grants } = input;
+
+  async function pickOpenDocumentFile(parent?: DesktopWindow): Promise<DocumentPickResult> {
+    const [path, ...others] = await desktop.openFile({ ...(parent && { parent }) });
+    if (path === undefined || others.length > 0) return { cancelled: true };
+    const identity = await identities.identifyFile(path);
+    return withGrant(identity.rootId, async () => ({
+      cancelled: false,
+      ...identity,
+      ...(await documents.openDocumentForEditor(identity)),
+    }));
+  }
+
+  async function pickSaveDocumentAs(
+    request: DocumentSaveAsRequest,
+    parent?: DesktopWindow,
+  ): Promise<DocumentSaveAsResult> {
+    // The document may have lost its own place: that is a reason to save it elsewhere.
+    const ownPath = await documents.documentPath(request).catch(() => undefined);
+    const path = await desktop.saveFile({
+      suggestedName: request.suggestedName,
+      ...(parent && { parent }),
+    });
+    if (!path) return { cancelled: true };
+    const target = await identities.identifySaveTarget(path);
+    const { identity } = target;
+    const saved = await withGrant(identity.rootId, () => {
+      if (isOpenElsewhere(identity, request)) throw new Error("File is already open");
+      return saveTo(target, request, ownPath);
+    });
+    // Only now: until the text is safe, the document must stay where it was.
+    if (request.relativePath === FILE_GRANT_RELATIVE_PATH) grants.revoke(request.rootId);
+    return { cancelled: false, ...identity, ...saved };
+  }
+
+  function saveTo(
+    { identity, path, exists }: SaveTarget,
+    request: DocumentSaveAsRequest,
+    ownPath?: string,
+  ) {
+    const { text, newline, bom, revision } = request;
+    const { rootId, relativePath } = identity;
+    const copy = { rootId, relativePath, text, newline, bom };
+    if (!exists) return documents.saveDocument({ ...copy, revision: EMPTY_FILE_REVISION });
+    if (path === ownPath) return documents.saveDocument({ ...copy, revision });
+    return documents.overwriteDocument(copy);
+  }
+
+  /** A grant that was issued for a file goes again when the file can't be used. */
+  async function withGrant<T>(rootId: string, task: () => Promise<T>): Promise<T> {
+    try {
+      return await task();
+    } catch (error) {
+      grants.revoke(rootId);
+      throw error;
+    }
+  }
+
+  return { pickOpenDocumentFile, pickSaveDocumentAs };
+}
+
+function isOpenElsewhere(target: ProjectFileRef, request: DocumentSaveAsRequest) {
+  return request.openTabs.some((tab) => isSameFile(tab, target) && !isSameFile(tab, request));
+}
+
+export function isSameFile(one: ProjectFileRef, other: ProjectFileRef): boolean {
+  return one.rootId === other.rootId && one.relativePath === other.relativePath;
+}
