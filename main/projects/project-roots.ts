@@ -11,6 +11,7 @@ import {
   isMissing,
   isSamePath,
   listInside,
+  pickedFolder,
   realFolder,
   resolveInside,
 } from "./root-jail";
@@ -42,8 +43,7 @@ export function createProjectRoots(userDataRoot: string) {
   }
 
   async function addProjectRoot(folder: string): Promise<ProjectSummary[]> {
-    const path = await realFolder(folder);
-    if (!(await stat(path)).isDirectory()) throw new Error("Rejected path");
+    const path = await pickedFolder(folder);
     return update((roots) =>
       roots.some((root) => isSamePath(root.path, path))
         ? roots

@@ -47,14 +47,16 @@ export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === "ENOENT";
 }
 
+/** The real path of a folder that the user picked. */
+export async function pickedFolder(path: string): Promise<string> {
+  const real = await realFolder(path);
+  if (!(await stat(real)).isDirectory()) throw new Error("Rejected path");
+  return real;
+}
+
 /** The real path of an existing folder; nothing for anything else. */
-export async function existingFolder(path: string): Promise<string | undefined> {
-  try {
-    const real = await realFolder(path);
-    return (await stat(real)).isDirectory() ? real : undefined;
-  } catch {
-    return undefined;
-  }
+export function existingFolder(path: string): Promise<string | undefined> {
+  return pickedFolder(path).catch(() => undefined);
 }
 
 /**

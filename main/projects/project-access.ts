@@ -1,0 +1,228 @@
+import { join } from "node:path";
+import { createJsonStore } from "../../base/json-store";
+import { isPlainObject } from "../../common/checks";
+import type {
+  ProjectAccessChoice,
+  ProjectAccessPrompt,
+  ProjectAccessStatus,
+  ProjectCapability,
+} from "../../common/project-access";
+import type { PolicyDecision } from "../../common/settings";
+
+/** One turn of a conversation that wants to work in a project. */
+export interface ProjectAccessRequest {
+  conversationId: string;
+  turnId: number;
+  projectId: string;
+  projectName: string;
+  projectPath: string;
+  providerId: string;
+  mode: string;
+}
+
+export interface ProjectAccessTarget {
+  id: string;
+  name: string;
+  path: string;
+}
+
+export interface ProjectAccessInput {
+  userDataRoot: string;
+  policy(capability: ProjectCapability): PolicyDecision | Promise<PolicyDecision>;
+  prompt(prompt: ProjectAccessPrompt): Promise<ProjectAccessChoice>;
+  /** Withdraws a prompt, whose answer is then "deny". */
+  cancelPrompt(requestId: string): void;
+  onRevoke(projectId: string, capability?: ProjectCapability): void | Promise<void>;
+  requestId(): string;
+}
+
+/** What the user always allows. It counts only while the project lies where it lay then. */
+interface ProjectAccessGrant {
+  projectId: string;
+  projectPath: string;
+  read: boolean;
+  write: boolean;
+}
+
+/** What one turn holds or waits for. */
+interface TurnAccess {
+  conversationId: string;
+  turnId: number;
+  projectId: string;
+  capability: ProjectCapability;
+}
+
+interface PendingPrompt extends TurnAccess {
+  requestId: string;
+  outcome: Promise<boolean>;
+}
+
+export type ProjectAccessBroker = ReturnType<typeof createProjectAccessBroker>;
+
+/** Decides whether an agent's turn may read or write a project, and asks the user where needed. */
+export function createProjectAccessBroker(input: ProjectAccessInput) {
+  const store = createJsonStore<ProjectAccessGrant[]>({
+    path: join(input.userDataRoot, "project_access.json"),
+    parse: parseGrants,
+    empty: () => [],
+    serialize: (grants) => ({ version: 1, grants }),
+    indent: 2,
+    ownerOnly: true,
+    broken: "never",
+  });
+  let loading: Promise<Map<string, ProjectAccessGrant>> | undefined;
+  const allowedOnce = new Map<string, TurnAccess>();
+  const pending = new Map<string, PendingPrompt>();
+  /** Counts up with every revoke: an answer to an earlier prompt no longer counts. */
+  const revokes = new Map<string, number>();
+
+  /** Held in memory from the first look on, so that a revoke counts even when it can't be saved. */
+  function grantsById() {
+    loading ??= store
+      .load()
+      .catch(() => [])
+      .then((grants) => new Map(grants.map((grant) => [grant.projectId, grant])));
+    return loading;
+  }
+
+  async function setGrant(projectId: string, grant: ProjectAccessGrant | undefined) {
+    const grants = await grantsById();
+    if (grant && (grant.read || grant.write)) grants.set(projectId, grant);
+    else grants.delete(projectId);
+    await store.update(() => [...grants.values()]);
+  }
+
+  async function isAlwaysAllowed(projectId: string, path: string, capability: ProjectCapability) {
+    const grant = (await grantsById()).get(projectId);
+    return grant?.projectPath === path && grant[capability];
+  }
+
+  async function isAllowed(
+    request: ProjectAccessRequest,
+    capability: ProjectCapability,
+    decision: PolicyDecision,
+  ) {
+    const { projectId, projectPath } = request;
+    if (decision === "allow" && (await isAlwaysAllowed(projectId, projectPath, capability))) {
+      return true;
+    }
+    return allowedOnce.has(turnKey(request, capability));
+  }
+
+  async function isAuthorized(request: ProjectAccessRequest, capability: ProjectCapability) {
+    const decision = await input.policy(capability);
+    return decision !== "block" && (await isAllowed(request, capability, decision));
+  }
+
+  async function authorize(
+    request: ProjectAccessRequest,
+    capability: ProjectCapability,
+  ): Promise<boolean> {
+    const decision = await input.policy(capability);
+    if (decision === "block") return false;
+    if (await isAllowed(request, capability, decision)) return true;
+    const key = turnKey(request, capability);
+    const open = pending.get(key);
+    if (open) return open.outcome;
+
+    const { conversationId, turnId, projectId } = request;
+    const access = { conversationId, turnId, projectId, capability };
+    const requestId = input.requestId();
+    const outcome = ask(request, access, requestId, decision === "allow")
+      .catch(() => false)
+      .finally(() => pending.delete(key));
+    pending.set(key, { ...access, requestId, outcome });
+    return outcome;
+  }
+
+  async function ask(
+    request: ProjectAccessRequest,
+    access: TurnAccess,
+    requestId: string,
+    allowAlways: boolean,
+  ): Promise<boolean> {
+    const { projectId, projectName, projectPath, providerId, mode } = request;
+    const { capability } = access;
+    const revokesBefore = revokes.get(projectId);
+    const choice = await input.prompt({
+      ...{ requestId, projectId, projectName, projectPath },
+      ...{ capability, providerId, mode, allowAlways },
+    });
+    if (choice === "deny" || revokes.get(projectId) !== revokesBefore) return false;
+    if (choice === "always-allow" && allowAlways) {
+      const known = (await grantsById()).get(projectId);
+      const none = { projectId, projectPath, read: false, write: false };
+      const grant = known?.projectPath === projectPath ? known : none;
+      await setGrant(projectId, { ...grant, [capability]: true });
+    } else {
+      allowedOnce.set(turnKey(request, capability), access);
+    }
+    return true;
+  }
+
+  /** Takes back what turns hold and wait for. */
+  function drop(matches: (access: TurnAccess) => boolean) {
+    for (const [key, access] of allowedOnce) if (matches(access)) allowedOnce.delete(key);
+    for (const prompt of pending.values())
+      if (matches(prompt)) input.cancelPrompt(prompt.requestId);
+  }
+
+  async function revoke(projectId: string, capability?: ProjectCapability): Promise<void> {
+    revokes.set(projectId, (revokes.get(projectId) ?? 0) + 1);
+    drop(
+      (access) =>
+        access.projectId === projectId && (!capability || access.capability === capability),
+    );
+    const known = (await grantsById()).get(projectId);
+    // The running turns stop first: they must not go on because the store can't be written.
+    const saved = known && setGrant(projectId, capability && { ...known, [capability]: false });
+    await Promise.all([saved, input.onRevoke(projectId, capability)]);
+  }
+
+  async function status({ id, name, path }: ProjectAccessTarget): Promise<ProjectAccessStatus> {
+    const of = async (capability: ProjectCapability) =>
+      (await isAlwaysAllowed(id, path, capability)) ? "always-allow" : "not-allowed";
+    return {
+      projectId: id,
+      projectName: name,
+      projectPath: path,
+      read: await of("read"),
+      write: await of("write"),
+    };
+  }
+
+  return {
+    authorize,
+    /** The same question without asking the user. */
+    isAuthorized,
+    finishTurn: (conversationId: string, turnId: number) =>
+      drop((access) => access.conversationId === conversationId && access.turnId === turnId),
+    status,
+    revoke,
+  };
+}
+
+function turnKey(
+  { conversationId, turnId, projectId }: ProjectAccessRequest,
+  capability: ProjectCapability,
+) {
+  return [conversationId, turnId, projectId, capability].join("\n");
+}
+
+function parseGrants(value: unknown): ProjectAccessGrant[] {
+  if (!isPlainObject(value) || value.version !== 1 || !Array.isArray(value.grants)) {
+    throw new Error("Invalid project access store");
+  }
+  return value.grants.map(parseGrant);
+}
+
+function parseGrant(value: unknown): ProjectAccessGrant {
+  if (isPlainObject(value)) {
+    const { projectId, projectPath, read, write } = value;
+    const isText = typeof projectId === "string" && typeof projectPath === "string";
+    if (isText && typeof read === "boolean" && typeof write === "boolean") {
+      return { projectId, projectPath, read, write };
+    }
+  }
+  throw new Error("Invalid project access grant");
+}
