@@ -1,8 +1,15 @@
+import { AGENT_APPROVALS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { Services } from "../services";
+import { ApprovalBroker } from "./approval-broker";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled as the services arrive
-export interface SecurityServices {}
+export interface SecurityServices {
+  approvals: ApprovalBroker;
+}
 
-export function createSecurityServices(_services: Services): SecurityServices {
-  return {};
+export function createSecurityServices(services: Services): SecurityServices {
+  const approvals = new ApprovalBroker();
+  approvals.setObserver(() =>
+    services.broadcast(AGENT_APPROVALS_EVENT_CHANNEL, approvals.pending()),
+  );
+  return { approvals };
 }
