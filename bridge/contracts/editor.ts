@@ -1,2 +1,5 @@
-// biome-ignore lint/suspicious/noEmptyInterface: joined as the requests arrive
-export interface EditorRequests {}
+import type { QuickOpenRequest, QuickOpenResult } from "../../common/quick-open";
+
+export interface EditorRequests {
+  "vantor:files:quickOpen": (request: QuickOpenRequest) => QuickOpenResult;
+}
