@@ -8,6 +8,10 @@ export interface FolderRef {
   relativePath: string;
 }
 
+export interface LostFolder extends FolderRef {
+  failure: unknown;
+}
+
 export type TreeListings = ReturnType<typeof createTreeListings>;
 
 /** Which folders of a tree are open, and what was last found in them. */
@@ -44,13 +48,48 @@ export function createTreeListings(listFolder: ListFolder) {
     }
   }
 
+  /** Lists folders anew. One that can't be listed any more is forgotten, and answered. */
+  async function reload(folders: readonly FolderRef[]): Promise<LostFolder[]> {
+    const lost: LostFolder[] = [];
+    await Promise.all(
+      folders.map(async ({ rootId, relativePath }) => {
+        try {
+          await load(rootId, relativePath);
+        } catch (failure) {
+          forget(rootId, relativePath);
+          lost.push({ rootId, relativePath, failure });
+        }
+      }),
+    );
+    return lost;
+  }
+
+  /** A folder got another name: what was open below it stays open. */
+  function rename(rootId: string, from: string, to: string) {
+    const isBelow = (folder: FolderRef) =>
+      folder.rootId === rootId && `${folder.relativePath}/`.startsWith(`${from}/`);
+    const opened = [...open.values()].filter(isBelow);
+    forget(rootId, from);
+    for (const { relativePath } of opened) {
+      setOpen(rootId, to + relativePath.slice(from.length), true);
+    }
+  }
+
   return {
     load,
+    reload,
     setOpen,
     forget,
+    rename,
     get: (rootId: string, relativePath: string) => listings.get(listingKey(rootId, relativePath)),
     isOpen: (rootId: string, relativePath: string) => open.has(listingKey(rootId, relativePath)),
     openFolders: (): FolderRef[] => [...open.values()],
+    /** Closed folders are listed anew when they open next. */
+    forgetClosed(rootId: string) {
+      for (const key of listings.keys()) {
+        if (key.startsWith(`${rootId}\n`) && !open.has(key)) listings.delete(key);
+      }
+    },
   };
 }
 

@@ -1,0 +1,108 @@
+import { el } from "../shell/element";
+import { EMPTY_ESTATE, type EstateRow, needsAttention, readEstate } from "./estate-view";
+
+export interface EstateParts {
+  count: HTMLElement;
+  status: HTMLElement;
+  updated: HTMLElement;
+  filter: HTMLSelectElement;
+  cancel: HTMLButtonElement;
+  refresh: HTMLButtonElement;
+  empty: HTMLElement;
+  table: HTMLElement;
+  notice: HTMLElement;
+}
+
+export interface EstateHooks {
+  activeProjectId(): string | null;
+  onActivate(projectId: string): void;
+}
+
+const COLUMNS = ["Project", "Git", "Build", "Memory", "Environment", "Attention"];
+const FILTERS = [
+  ["all", "All"],
+  ["needsAttention", "Needs Attention"],
+] as const;
+
+/** All projects at a glance: what state each is in, and which needs attention. */
+export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
+  const { count, status, updated, filter, empty, table, notice } = parts;
+  let estate = EMPTY_ESTATE;
+  let activeId = hooks.activeProjectId();
+  let newestRefresh = 0;
+
+  filter.replaceChildren(...FILTERS.map(([value, label]) => el("option", { value }, label)));
+  filter.addEventListener("change", paint);
+  parts.refresh.addEventListener("click", refresh);
+  parts.cancel.addEventListener("click", () => {
+    vantor.estate.cancel().catch(() => undefined);
+  });
+
+  async function refresh() {
+    newestRefresh += 1;
+    const own = newestRefresh;
+    showBusy(true);
+    notice.textContent = "";
+    const snapshot = await vantor.estate.refresh().catch(() => "");
+    // The newer one ends the waiting.
+    if (own !== newestRefresh) return;
+    showBusy(false);
+    estate = readEstate(snapshot);
+    paint();
+  }
+
+  function showBusy(isBusy: boolean) {
+    status.textContent = isBusy ? "Refreshing…" : "";
+    status.hidden = !isBusy;
+    parts.cancel.hidden = !isBusy;
+    parts.refresh.disabled = isBusy;
+  }
+
+  function paint() {
+    const { rows } = estate;
+    const shown = filter.value === "needsAttention" ? rows.filter(needsAttention) : rows;
+    count.textContent = rows.length === 1 ? "1 Project" : `${rows.length} Projects`;
+    updated.textContent = estate.updated && `Updated ${estate.updated}`;
+    empty.hidden = shown.length > 0;
+    empty.textContent =
+      rows.length === 0 ? "No projects in this workspace." : "No projects need attention.";
+    table.replaceChildren(heading(), ...shown.map(projectRow));
+  }
+
+  function heading() {
+    const titles = COLUMNS.map((title) => el("span", {}, title));
+    return el("div", { className: "estate-row estate-heading" }, ...titles);
+  }
+
+  function projectRow(row: EstateRow) {
+    const { projectId, git, build, memory, environment, attention, attentionDetail } = row;
+    const cells = [git, build, memory, environment].map((text) => el("span", {}, text));
+    const button = el(
+      "button",
+      { type: "button", className: "estate-row", onclick: () => hooks.onActivate(projectId) },
+      el(
+        "span",
+        { className: "estate-project" },
+        el("strong", {}, row.displayName),
+        el("small", {}, detailOf(row)),
+      ),
+      ...cells,
+      el("span", { className: "estate-attention", title: attentionDetail }, attention),
+    );
+    button.classList.toggle("needs-attention", needsAttention(row));
+    if (projectId === activeId) button.ariaCurrent = "true";
+    return button;
+  }
+
+  return {
+    refresh,
+    bindActiveProject(projectId: string | null) {
+      activeId = projectId;
+      paint();
+    },
+  };
+}
+
+function detailOf({ archetype, maintenance, maintenanceObservedAt }: EstateRow) {
+  return [archetype, maintenance, maintenanceObservedAt].filter(Boolean).join(" · ");
+}
