@@ -1,0 +1,75 @@
+import type { BigIntStats } from "node:fs";
+import { lstat } from "node:fs/promises";
+import { basename } from "node:path";
+import { createSerialQueue } from "../../base/serial-queue";
+import { isSaveTemporary } from "./document-file";
+import type { EntryChange } from "./watch-routes";
+
+/** Changes wait for this long a silence, so that a checkout arrives as one batch. */
+export const DEFAULT_DEBOUNCE_MS = 300;
+/** But no longer than this: some programs never stop writing. */
+const MAX_WAIT_MS = 2000;
+/** How many entries are looked at together: all file work of the application shares four threads. */
+const LOOKS_AT_ONCE = 200;
+
+export interface BatchedChange extends EntryChange {
+  /** The page that made the change through a request and has shown it already. */
+  madeBy?: number;
+}
+
+interface OwnChange {
+  pageId: number;
+  state: string;
+}
+
+/** Collects what watchers report and says, once it is quiet, what became of each entry. */
+export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, debounceMs: number) {
+  /** Path to whether the entry came or went, in the order of the reports. */
+  let reported = new Map<string, boolean>();
+  let own = new Map<string, OwnChange>();
+  let since = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const inTurn = createSerialQueue();
+
+  function add(path: string, renamed: boolean) {
+    if (isSaveTemporary(basename(path))) return;
+    if (reported.size === 0) since = Date.now();
+    reported.set(path, renamed || reported.get(path) === true);
+    clearTimeout(timer);
+    const waitMs = Math.min(debounceMs, since + MAX_WAIT_MS - Date.now());
+    timer = setTimeout(() => inTurn(send), waitMs).unref();
+  }
+
+  async function send() {
+    const [entries, ownChanges] = [[...reported], own];
+    reported = new Map();
+    own = new Map();
+    const changes: BatchedChange[] = [];
+    for (let at = 0; at < entries.length; at += LOOKS_AT_ONCE) {
+      const looks = entries.slice(at, at + LOOKS_AT_ONCE).map(async ([path, renamed]) => {
+        const state = await stateOf(path);
+        const kind = state === GONE ? "remove" : renamed ? "rename" : "change";
+        const mine = ownChanges.get(path);
+        // Somebody else may have changed it since: a formatter that runs on every save, for one.
+        return { path, kind, ...(mine?.state === state && { madeBy: mine.pageId }) } as const;
+      });
+      changes.push(...(await Promise.all(looks)));
+    }
+    if (changes.length > 0) onBatch(changes);
+  }
+
+  return {
+    add,
+    async noteOwnChange(path: string, pageId: number): Promise<void> {
+      own.set(path, { pageId, state: await stateOf(path) });
+    },
+    dispose: () => clearTimeout(timer),
+  };
+}
+
+const GONE = "";
+
+async function stateOf(path: string): Promise<string> {
+  const stats: BigIntStats | undefined = await lstat(path, { bigint: true }).catch(() => undefined);
+  return stats ? `${stats.ino} ${stats.mtimeNs} ${stats.size}` : GONE;
+}

@@ -1,0 +1,134 @@
+import { execFileSync } from "node:child_process";
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "../../test/temporary-folder";
+import { createGrantFsWatch } from "./folder-watch";
+
+/** Watches the folder "app" and hands out what is reported about it, newest last. */
+async function watchApp(prepare: (app: string) => void = () => undefined) {
+  const base = temporaryFolder();
+  const app = join(base, "app");
+  mkdirSync(app);
+  prepare(app);
+  const reported: string[] = [];
+  const own: string[] = [];
+  const watch = createGrantFsWatch({
+    loadRoots: async () => ({ projects: [{ id: "app", path: app }], knowledge: [] }),
+    onChanges(changes) {
+      for (const { path, kind, madeBy } of changes) {
+        (madeBy === undefined ? reported : own).push(`${kind} ${path.slice(app.length + 1)}`);
+      }
+    },
+    onRoot: (_path, kind) => void reported.push(kind),
+    debounceMs: 50,
+    rootCheckMs: 50,
+  });
+  onTestFinished(() => watch.dispose());
+  await watch.sync();
+  const sees = (...events: string[]) =>
+    expect.poll(() => reported, { timeout: 5000 }).toEqual(expect.arrayContaining(events));
+  // The folders below are watched a moment later.
+  mkdirSync(join(app, "ready/deep"), { recursive: true });
+  await sees("rename ready/deep");
+  const clear = () => reported.splice(0);
+  clear();
+  return { base, app, watch, reported, own, sees, clear };
+}
+
+test("goes on reporting a file that was replaced by a rename", async () => {
+  const { app, sees, clear } = await watchApp((folder) => writeFileSync(join(folder, "a"), ""));
+  writeFileSync(join(app, "a.new"), "1");
+  renameSync(join(app, "a.new"), join(app, "a"));
+  await sees("rename a", "remove a.new");
+  clear();
+  appendFileSync(join(app, "a"), "2");
+  await sees("change a");
+  rmSync(join(app, "a"));
+  await sees("remove a");
+});
+
+test("follows folders that come with folders inside, and folders that are moved", async () => {
+  const { base, app, sees, clear } = await watchApp();
+  mkdirSync(join(app, "one/two/three"), { recursive: true });
+  writeFileSync(join(app, "one/two/three/file"), "");
+  mkdirSync(join(base, "elsewhere/inner"), { recursive: true });
+  writeFileSync(join(base, "elsewhere/inner/file"), "");
+  renameSync(join(base, "elsewhere"), join(app, "moved-in"));
+  await sees("rename one", "rename one/two/three/file", "rename moved-in/inner/file");
+  renameSync(join(app, "one/two"), join(app, "2"));
+  await sees("remove one/two", "rename 2/three/file");
+  clear();
+  appendFileSync(join(app, "2/three/file"), "x");
+  appendFileSync(join(app, "moved-in/inner/file"), "x");
+  await sees("change 2/three/file", "change moved-in/inner/file");
+});
+
+test("reports every file of a checkout", async () => {
+  const names = Array.from({ length: 2000 }, (_, index) => `src/${index % 20}/file${index}.txt`);
+  const { app, reported } = await watchApp((folder) => {
+    const git = (...args: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...args], {
+        cwd: folder,
+        stdio: "ignore",
+      });
+    git("init", "-b", "main");
+    git("commit", "--allow-empty", "-m", "empty");
+    git("switch", "-c", "full");
+    for (const name of names) {
+      mkdirSync(join(folder, name, ".."), { recursive: true });
+      writeFileSync(join(folder, name), name);
+    }
+    git("add", ".");
+    git("commit", "-m", "full");
+    git("switch", "main");
+  });
+  execFileSync("git", ["switch", "full"], { cwd: app, stdio: "ignore" });
+  const missing = () => names.filter((name) => !reported.includes(`rename ${name}`));
+  await expect.poll(missing, { timeout: 10_000 }).toEqual([]);
+  reported.splice(0);
+  execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
+  const left = () => names.filter((name) => !reported.includes(`remove ${name}`));
+  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+});
+
+test("tells when the folder itself is gone and when it is back", async () => {
+  const { base, app, sees, clear } = await watchApp();
+  renameSync(app, join(base, "away"));
+  await sees("root-missing");
+  writeFileSync(join(base, "away/new"), "");
+  renameSync(join(base, "away"), app);
+  await sees("root-restored", "rename ");
+  clear();
+  appendFileSync(join(app, "new"), "x");
+  await sees("change new");
+});
+
+test("names the page whose own change it was, unless somebody changed the file since", async () => {
+  const { app, watch, own, sees } = await watchApp();
+  writeFileSync(join(app, "mine"), "");
+  await watch.noteOwnChange(join(app, "mine"), 7);
+  writeFileSync(join(app, "formatted"), "");
+  await watch.noteOwnChange(join(app, "formatted"), 7);
+  writeFileSync(join(app, "formatted"), "by another program");
+  await sees("rename formatted");
+  expect(own).toEqual(["rename mine"]);
+});
+
+test("does not wait for a program that never stops writing", async () => {
+  const { app, sees } = await watchApp();
+  const writer = setInterval(() => appendFileSync(join(app, "log"), "x"), 10);
+  onTestFinished(() => clearInterval(writer));
+  await sees("rename log");
+});
+
+test("does not follow links out of the folder", async () => {
+  const { base, app, reported, sees } = await watchApp();
+  mkdirSync(join(base, "outside"));
+  symlinkSync("../outside", join(app, "link"));
+  await sees("rename link");
+  writeFileSync(join(base, "outside/file"), "");
+  writeFileSync(join(app, "last"), "");
+  await sees("rename last");
+  expect(reported.filter((event) => event.includes("file"))).toEqual([]);
+});

@@ -1,0 +1,99 @@
+import { stat } from "node:fs/promises";
+import { createSerialQueue } from "../../base/serial-queue";
+import type { FilesystemRootSignal } from "../../common/filesystem-events";
+import { type BatchedChange, createChangeBatch, DEFAULT_DEBOUNCE_MS } from "./change-batch";
+import { createFolderProbe } from "./folder-probe";
+import { type TreeWatch, watchTree } from "./tree-watch";
+import { type GrantedFolders, outermostFolders } from "./watch-routes";
+
+/** No watch tells reliably that a folder was moved away, or that its mount came back. */
+const ROOT_CHECK_MS = 2000;
+
+export interface GrantFsWatchOptions {
+  loadRoots(): Promise<GrantedFolders>;
+  onChanges(changes: BatchedChange[], granted: GrantedFolders): void;
+  onRoot(path: string, kind: FilesystemRootSignal["kind"], granted: GrantedFolders): void;
+  debounceMs?: number;
+  rootCheckMs?: number;
+}
+
+export type GrantFsWatch = ReturnType<typeof createGrantFsWatch>;
+
+/** Watches the folders that the user granted, projects and knowledge alike. */
+export function createGrantFsWatch(options: GrantFsWatchOptions) {
+  const { loadRoots, onChanges, onRoot } = options;
+  const { debounceMs = DEFAULT_DEBOUNCE_MS, rootCheckMs = ROOT_CHECK_MS } = options;
+  const inTurn = createSerialQueue();
+  const batch = createChangeBatch((changes) => onChanges(changes, granted), debounceMs);
+  const trees = new Map<string, TreeWatch>();
+  /** What stood at each granted path when it was last looked at. */
+  const found = new Map<string, string>();
+  let granted: GrantedFolders = { projects: [], knowledge: [] };
+  let timer: NodeJS.Timeout | undefined;
+  let disposed = false;
+
+  async function sync() {
+    granted = await loadRoots();
+    const paths = new Set([...granted.projects, ...granted.knowledge].map(({ path }) => path));
+    for (const path of found.keys()) if (!paths.has(path)) found.delete(path);
+    await Promise.all([...paths].map((path) => checkRoot(path, true)));
+    watchOutermost();
+  }
+
+  async function checkRoot(path: string, repeatMissing = false) {
+    const before = found.get(path);
+    const now = await identify(path).catch(() => MISSING);
+    if (disposed) return;
+    found.set(path, now);
+    if (now === MISSING && (before !== MISSING || repeatMissing)) {
+      onRoot(path, "root-missing", granted);
+    }
+    if (before === undefined || before === now) return;
+    stopTree(path);
+    if (before === MISSING) onRoot(path, "root-restored", granted);
+    if (now !== MISSING) batch.add(path, true);
+  }
+
+  function watchOutermost() {
+    const wanted = disposed ? [] : outermostFolders(granted).filter((path) => found.get(path));
+    for (const path of trees.keys()) if (!wanted.includes(path)) stopTree(path);
+    for (const path of wanted) if (!trees.has(path)) trees.set(path, watchTree(path, batch.add));
+  }
+
+  function stopTree(path: string) {
+    trees.get(path)?.close();
+    trees.delete(path);
+  }
+
+  function checkAgainLater() {
+    timer = setTimeout(async () => {
+      await inTurn(async () => {
+        await Promise.all([...found.keys()].map((path) => checkRoot(path)));
+        watchOutermost();
+      });
+      if (!disposed) checkAgainLater();
+    }, rootCheckMs).unref();
+  }
+  checkAgainLater();
+
+  return {
+    /** Reads the granted folders again and watches exactly these. */
+    sync: () => inTurn(sync),
+    /** To be called as soon as a page's request has changed an entry. */
+    noteOwnChange: batch.noteOwnChange,
+    dispose() {
+      disposed = true;
+      clearTimeout(timer);
+      batch.dispose();
+      watchOutermost();
+    },
+  };
+}
+
+const MISSING = "";
+
+/** Tells a folder from another one that was put in its place. */
+const identify = createFolderProbe(async (path) => {
+  const stats = await stat(path, { bigint: true });
+  return stats.isDirectory() ? `${stats.dev} ${stats.ino}` : MISSING;
+});
