@@ -1,4 +1,14 @@
 import type { Services } from "../services";
+import { registerDocumentRequests } from "./document-requests";
+import { registerFileRequests } from "./file-requests";
+import { registerKnowledgeRequests } from "./knowledge-requests";
+import { registerProjectAccessRequests, registerProjectRootRequests } from "./project-requests";
 
 /** Registers every request channel of this subsystem. */
-export function registerProjectRequests(_services: Services): void {}
+export function registerProjectRequests(services: Services): void {
+  registerProjectRootRequests(services);
+  registerProjectAccessRequests(services);
+  registerFileRequests(services);
+  registerDocumentRequests(services);
+  registerKnowledgeRequests(services);
+}

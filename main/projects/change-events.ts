@@ -1,0 +1,42 @@
+import { FS_CHANGED_CHANNEL, KNOWLEDGE_CHANGED_CHANNEL } from "../../bridge/channels";
+import { type FilesystemRootSignal, MAX_CHANGED_SOURCES } from "../../common/filesystem-events";
+import type { Desktop, DesktopWindow } from "../../desktop/desktop";
+import type { BatchedChange } from "./change-batch";
+import { type GrantedFolders, routeFilesystemChanges } from "./watch-routes";
+
+/** Each window hears of what changed, but for what its own page did. */
+export function announceChanges(
+  { windows }: Pick<Desktop, "windows">,
+  batch: readonly BatchedChange[],
+  granted: GrantedFolders,
+): void {
+  for (const window of windows()) {
+    const others = batch.filter(({ madeBy }) => madeBy !== window.pageId);
+    const { changes, sourceIds } = routeFilesystemChanges(others, granted);
+    if (changes.length > 0) window.send(FS_CHANGED_CHANNEL, { changes });
+    sendKnowledge(window, sourceIds);
+  }
+}
+
+export function announceRoot(
+  { windows }: Pick<Desktop, "windows">,
+  path: string,
+  kind: FilesystemRootSignal["kind"],
+  { projects, knowledge }: GrantedFolders,
+): void {
+  const idsAt = (folders: GrantedFolders["projects"]) =>
+    folders.filter((folder) => folder.path === path).map(({ id }) => id);
+  for (const window of windows()) {
+    for (const rootId of idsAt(projects)) {
+      window.send(FS_CHANGED_CHANNEL, { root: { rootId, kind } });
+    }
+    sendKnowledge(window, idsAt(knowledge));
+  }
+}
+
+function sendKnowledge(window: DesktopWindow, sourceIds: string[]) {
+  for (let at = 0; at < sourceIds.length; at += MAX_CHANGED_SOURCES) {
+    const some = sourceIds.slice(at, at + MAX_CHANGED_SOURCES);
+    window.send(KNOWLEDGE_CHANGED_CHANNEL, { sourceIds: some });
+  }
+}

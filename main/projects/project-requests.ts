@@ -1,0 +1,77 @@
+import {
+  PROJECT_ACCESS_RESPOND_CHANNEL,
+  PROJECT_ACCESS_REVOKE_CHANNEL,
+  PROJECT_ACCESS_STATUS_CHANNEL,
+  PROJECTS_ADD_CHANNEL,
+  PROJECTS_LIST_CHANNEL,
+  PROJECTS_REMOVE_CHANNEL,
+  PROJECTS_SET_PRIMARY_CHANNEL,
+  PROJECTS_SET_VISIBLE_CHANNEL,
+} from "../../bridge/channels";
+import { hasExactKeys, isOneOf, isRootId } from "../../common/checks";
+import { PROJECT_CAPABILITIES, type ProjectCapability } from "../../common/project-access";
+import { handle, handleInTurn, ignored } from "../core/requests";
+import type { Services } from "../services";
+import { parseProjectAccessAnswer } from "./access-prompts";
+import { followFolderChange } from "./folder-changes";
+import { pickFolders } from "./folder-picker";
+import { parseRemovePayload } from "./payloads";
+
+export function registerProjectRootRequests(services: Services): void {
+  const { desktop, projectRoots } = services;
+
+  handle(PROJECTS_LIST_CHANNEL, ignored, projectRoots.listProjects);
+  handleInTurn(PROJECTS_ADD_CHANNEL, ignored, async (_request, sender) => {
+    const [folder] = await pickFolders(desktop, sender, "Add project folder");
+    if (folder === undefined) return projectRoots.listProjects();
+    const projects = await projectRoots.addProjectRoot(folder);
+    await followFolderChange(services);
+    return projects;
+  });
+  handleInTurn(PROJECTS_SET_VISIBLE_CHANNEL, parseVisiblePayload, ({ id, visible }) =>
+    projectRoots.setProjectVisible(id, visible),
+  );
+  handleInTurn(PROJECTS_SET_PRIMARY_CHANNEL, parseRemovePayload, ({ id }) =>
+    projectRoots.setProjectPrimary(id),
+  );
+  handleInTurn(PROJECTS_REMOVE_CHANNEL, parseRemovePayload, async ({ id }) => {
+    const projects = await projectRoots.removeProjectRoot(id);
+    await followFolderChange(services, { removedProjects: [id] });
+    return projects;
+  });
+}
+
+export function registerProjectAccessRequests(services: Services): void {
+  const { accessPrompts, projectAccessProject, requireProjectAccess } = services;
+
+  handle(PROJECT_ACCESS_STATUS_CHANNEL, parseRemovePayload, async ({ id }) =>
+    requireProjectAccess().status(await projectAccessProject(id)),
+  );
+  handle(PROJECT_ACCESS_REVOKE_CHANNEL, parseProjectAccessRevokePayload, async (revoked) => {
+    await requireProjectAccess().revoke(revoked.id, revoked.capability);
+    return requireProjectAccess().status(await projectAccessProject(revoked.id));
+  });
+  handle(PROJECT_ACCESS_RESPOND_CHANNEL, parseProjectAccessAnswer, (answer, { pageId }) =>
+    accessPrompts.respond(answer, pageId),
+  );
+}
+
+function parseVisiblePayload(payload: unknown): { id: string; visible: boolean } {
+  if (hasExactKeys(payload, ["id", "visible"])) {
+    const { id, visible } = payload;
+    if (isRootId(id) && typeof visible === "boolean") return { id, visible };
+  }
+  throw new Error("Rejected project update");
+}
+
+function parseProjectAccessRevokePayload(payload: unknown): {
+  id: string;
+  capability?: ProjectCapability;
+} {
+  if (hasExactKeys(payload, ["id"]) && isRootId(payload.id)) return { id: payload.id };
+  if (hasExactKeys(payload, ["id", "capability"])) {
+    const { id, capability } = payload;
+    if (isRootId(id) && isOneOf(capability, PROJECT_CAPABILITIES)) return { id, capability };
+  }
+  throw new Error("Rejected project access update");
+}
