@@ -3,6 +3,7 @@ import { registerDocumentRequests } from "./document-requests";
 import { registerFileRequests } from "./file-requests";
 import { registerKnowledgeRequests } from "./knowledge-requests";
 import { registerProjectAccessRequests, registerProjectRootRequests } from "./project-requests";
+import { registerScopeRequests } from "./scope-requests";
 
 /** Registers every request channel of this subsystem. */
 export function registerProjectRequests(services: Services): void {
@@ -11,4 +12,5 @@ export function registerProjectRequests(services: Services): void {
   registerFileRequests(services);
   registerDocumentRequests(services);
   registerKnowledgeRequests(services);
+  registerScopeRequests(services);
 }

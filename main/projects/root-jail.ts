@@ -1,5 +1,5 @@
 import { readdir, realpath, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import {
   canonicalExistingOrLexical,
   containsAbsolutePath,
@@ -17,8 +17,14 @@ export function isInside(root: string, path: string): boolean {
   return isInsideRoot(root, path, HOST_PATH_STYLE);
 }
 
+/** Equal for two texts that name the same path. */
+export function pathKey(path: string): string {
+  const whole = resolve(path);
+  return HOST_PATH_STYLE === "win32" ? whole.toLowerCase() : whole;
+}
+
 export function isSamePath(one: string, other: string): boolean {
-  return isInside(one, other) && isInside(other, one);
+  return pathKey(one) === pathKey(other);
 }
 
 /**

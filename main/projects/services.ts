@@ -16,6 +16,7 @@ import {
   type ProjectAccessTarget,
 } from "./project-access";
 import { createProjectRoots, type ProjectRoots } from "./project-roots";
+import { createScopeSession, type ScopeSession } from "./scope-session";
 
 export interface ProjectServices {
   projectRoots: ProjectRoots;
@@ -25,6 +26,7 @@ export interface ProjectServices {
   documents: Documents;
   documentPickers: DocumentPickers;
   fileOperations: FileOperations;
+  scopeSession: ScopeSession;
   accessPrompts: AccessPrompts;
   requireProjectAccess: Lazy<ProjectAccessBroker>;
   projectAccessProject(id: string): Promise<ProjectAccessTarget>;
@@ -60,6 +62,12 @@ export function createProjectServices(services: Services): ProjectServices {
     documents,
     documentPickers: createDocumentPickers({ desktop, documents, identities, grants }),
     fileOperations: createFileOperations(projectRoots),
+    scopeSession: createScopeSession({
+      userDataRoot,
+      projectRoots,
+      knowledgeFolders,
+      anyRunning: () => false,
+    }),
     accessPrompts,
     requireProjectAccess: lazy(() =>
       createProjectAccessBroker({
