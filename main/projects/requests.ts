@@ -1,5 +1,6 @@
 import type { Services } from "../services";
 import { registerDocumentRequests } from "./document-requests";
+import { registerEstateRequests } from "./estate-requests";
 import { registerFileRequests } from "./file-requests";
 import { registerKnowledgeRequests } from "./knowledge-requests";
 import { registerProjectAccessRequests, registerProjectRootRequests } from "./project-requests";
@@ -13,4 +14,5 @@ export function registerProjectRequests(services: Services): void {
   registerDocumentRequests(services);
   registerKnowledgeRequests(services);
   registerScopeRequests(services);
+  registerEstateRequests(services);
 }

@@ -5,6 +5,7 @@ import { type AccessPrompts, createAccessPrompts } from "./access-prompts";
 import { announceChanges, announceRoot } from "./change-events";
 import { createDocumentPickers, type DocumentPickers } from "./document-pickers";
 import { createDocuments, type Documents } from "./documents";
+import { createEstate, type Estate } from "./estate";
 import { createFileGrantStore, type FileGrantStore } from "./file-grants";
 import { createFileIdentities } from "./file-identity";
 import { createFileOperations, type FileOperations } from "./file-operations";
@@ -27,6 +28,7 @@ export interface ProjectServices {
   documentPickers: DocumentPickers;
   fileOperations: FileOperations;
   scopeSession: ScopeSession;
+  estate: Estate;
   accessPrompts: AccessPrompts;
   requireProjectAccess: Lazy<ProjectAccessBroker>;
   projectAccessProject(id: string): Promise<ProjectAccessTarget>;
@@ -68,6 +70,7 @@ export function createProjectServices(services: Services): ProjectServices {
       knowledgeFolders,
       anyRunning: () => false,
     }),
+    estate: createEstate({ listRoots: projectRoots.loadProjects }),
     accessPrompts,
     requireProjectAccess: lazy(() =>
       createProjectAccessBroker({
