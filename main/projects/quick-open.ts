@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
 import type { ProjectFileRef } from "../../common/projects";
 import {
@@ -8,6 +9,8 @@ import {
   type QuickOpenRequest,
   type QuickOpenResult,
 } from "../../common/quick-open";
+import { handle } from "../core/requests";
+import type { Services } from "../services";
 import type { ProjectRoot } from "./project-roots";
 import { realFolder } from "./root-jail";
 
@@ -32,7 +35,10 @@ interface FileIndex {
   files: Promise<QuickOpenEntry[]>;
 }
 
-export type QuickOpen = ReturnType<typeof createQuickOpen>;
+export function registerQuickOpenRequests({ projectRoots }: Services): void {
+  const { quickOpenFiles } = createQuickOpen(projectRoots.loadProjects);
+  handle(FILES_QUICK_OPEN_CHANNEL, parseQuickOpenPayload, quickOpenFiles);
+}
 
 /** Finds project files for a few typed letters. */
 export function createQuickOpen(loadProjects: () => Promise<readonly ProjectRoot[]>) {

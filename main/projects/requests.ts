@@ -4,6 +4,7 @@ import { registerEstateRequests } from "./estate-requests";
 import { registerFileRequests } from "./file-requests";
 import { registerKnowledgeRequests } from "./knowledge-requests";
 import { registerProjectAccessRequests, registerProjectRootRequests } from "./project-requests";
+import { registerQuickOpenRequests } from "./quick-open";
 import { registerScopeRequests } from "./scope-requests";
 
 /** Registers every request channel of this subsystem. */
@@ -11,6 +12,7 @@ export function registerProjectRequests(services: Services): void {
   registerProjectRootRequests(services);
   registerProjectAccessRequests(services);
   registerFileRequests(services);
+  registerQuickOpenRequests(services);
   registerDocumentRequests(services);
   registerKnowledgeRequests(services);
   registerScopeRequests(services);

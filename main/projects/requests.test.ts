@@ -1,0 +1,224 @@
+import { randomUUID } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { Answer, ChannelName, Payload } from "../../bridge/contract";
+import { UNTITLED_DOCUMENT_ROOT_ID } from "../../common/documents";
+import type { ProjectAccessPrompt } from "../../common/project-access";
+import type { Desktop, DesktopWindow } from "../../desktop/desktop";
+import { rememberPage } from "../core/app-sender";
+import { answerRequest } from "../core/requests";
+import { createServices } from "../services";
+import { registerProjectRequests } from "./requests";
+
+const PAGE = "https://vantor.internal/";
+const base = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
+process.env.XDG_CONFIG_HOME = join(base, "config");
+afterAll(() => rmSync(base, { recursive: true, force: true }));
+
+/** Two windows whose pages have the ids 1 and 2, and dialogs that answer `picked`. */
+const state = { picked: [] as string[], done: [] as string[], left: new Set<() => void>() };
+const received: Record<number, [channel: string, payload: unknown][]> = { 1: [], 2: [] };
+const windows = [1, 2].map((pageId) => ({
+  pageId,
+  destroyed: false,
+  send: (channel: string, payload: unknown) => void received[pageId]?.push([channel, payload]),
+  onPageDestroyed: (listener: () => void) => void state.left.add(listener),
+})) as unknown as DesktopWindow[];
+const services = createServices({
+  windows: () => windows,
+  focusedWindow: () => windows[1],
+  openFolder: async () => state.picked,
+  writeClipboardText: async (text: string) => void state.done.push(`copied ${text}`),
+  trash: async (path: string) => rmSync(path, { recursive: true }),
+  openPath: async () => "No application",
+} as unknown as Desktop);
+registerProjectRequests(services);
+rememberPage(PAGE);
+
+function ask<C extends ChannelName>(channel: C, payload?: Payload<C>, pageId = 1) {
+  const window = windows.find((each) => each.pageId === pageId);
+  const sender = { pageId, mainFrame: true, url: PAGE, window };
+  return answerRequest(channel, payload, sender) as Promise<Answer<C>>;
+}
+
+async function addFolder(channel: "vantor:projects:add" | "vantor:knowledge:add", name: string) {
+  const path = join(base, name);
+  mkdirSync(path, { recursive: true });
+  state.picked = [path];
+  return { path, id: (await ask(channel)).at(-1)?.id ?? "" };
+}
+
+const id = randomUUID();
+const revision = "a".repeat(64);
+const document = { rootId: id, relativePath: "a", text: "", revision, newline: "lf", bom: false };
+const saveAs = { ...document, suggestedName: "a", openTabs: [] };
+const tab = { rootId: id, relativePath: "/a" };
+
+test.each<[ChannelName, unknown, string]>([
+  ["vantor:projects:setVisible", { id, visible: 1 }, "Rejected project update"],
+  ["vantor:projects:remove", { id: "7" }, "Rejected project update"],
+  ["vantor:project-access:revoke", { id, capability: "own" }, "Rejected project access update"],
+  ["vantor:project-access:status", { id }, "Rejected project access request"],
+  ["vantor:files:list", { rootId: id, relativePath: "/etc" }, "Rejected files list"],
+  [
+    "vantor:files:create",
+    { rootId: id, parentRelativePath: "a\\b", name: "a", directory: true },
+    "Rejected file create",
+  ],
+  [
+    "vantor:files:create",
+    { rootId: id, parentRelativePath: "a/../b", name: "a", directory: true },
+    "Rejected path",
+  ],
+  [
+    "vantor:files:rename",
+    { rootId: id, relativePath: "a", newName: "b/c" },
+    "Enter a valid file or folder name.",
+  ],
+  ["vantor:files:resolve-reported", { paths: [] }, "Rejected path request"],
+  ["vantor:files:resolve-reported", { paths: Array(41).fill("a") }, "Rejected path request"],
+  ["vantor:files:resolve-reported", { paths: ["a".repeat(1025)] }, "Rejected path request"],
+  ["vantor:markdown:image-read", { rootId: id, documentPath: 1, target: "a" }, "Rejected image"],
+  [
+    "vantor:markdown:image-read",
+    { rootId: id, documentPath: "/a", target: "a" },
+    "Rejected files list",
+  ],
+  ["vantor:documents:save", { ...document, revision: revision.toUpperCase() }, "Rejected document"],
+  [
+    "vantor:documents:save",
+    { ...document, rootId: UNTITLED_DOCUMENT_ROOT_ID },
+    "Rejected document",
+  ],
+  ["vantor:documents:saveAs", { ...saveAs, suggestedName: "a".repeat(257) }, "Rejected document"],
+  ["vantor:documents:saveAs", { ...saveAs, openTabs: Array(65).fill(tab) }, "Rejected document"],
+  ["vantor:documents:saveAs", { ...saveAs, openTabs: [tab] }, "Rejected files list"],
+  ["vantor:documents:openLink", { rootId: id, fromRelativePath: "a", href: "\0" }, "Rejected link"],
+  [
+    "vantor:documents:pathAction",
+    { rootId: id, relativePath: "a", action: "run" },
+    "Rejected path action",
+  ],
+  ["vantor:knowledge:files", { id, relativePath: "a/./b" }, "Rejected knowledge request"],
+  ["vantor:knowledge:remove", { id: "-".repeat(36) }, "Rejected knowledge request"],
+  ["vantor:scope:addFolders", { draftId: id, tab: "all" }, "Rejected scope request"],
+  ["vantor:scope:apply", { draftId: id }, "Rejected scope request"],
+  ["vantor:estate:activate", { projectId: id, more: 1 }, "Rejected estate activate"],
+])("%s refuses %o", async (channel, payload, refusal) => {
+  await expect(ask(channel, payload as never)).rejects.toThrow(refusal);
+});
+
+test("a window does not hear of its own changes, the others do", async () => {
+  const { path, id: rootId } = await addFolder("vantor:projects:add", "shared");
+  await ask("vantor:files:create", {
+    rootId,
+    parentRelativePath: "",
+    name: "mine",
+    directory: false,
+  });
+  writeFileSync(join(path, "theirs"), "");
+  const about = (pageId: number) => JSON.stringify(received[pageId]);
+  await expect.poll(() => about(2)).toContain('"relativePath":"mine"');
+  expect(about(1)).toContain('"relativePath":"theirs"');
+  expect(about(1)).not.toContain('"relativePath":"mine"');
+
+  await ask("vantor:files:trash", { rootId, relativePath: "mine" });
+  expect(existsSync(join(path, "mine"))).toBe(false);
+  const opening = ask("vantor:files:openInBrowser", { rootId, relativePath: "theirs" });
+  await expect(opening).rejects.toThrow("The action could not be completed.");
+});
+
+/** One turn that wants to read a project, and the prompts about it that window 2 was sent. */
+function turnIn({ id: projectId, path: projectPath }: { id: string; path: string }, turnId = 1) {
+  const project = { projectId, projectName: "Project", projectPath };
+  return { conversationId: projectId, turnId, ...project, providerId: "claude", mode: "execute" };
+}
+
+function promptsAbout(projectId: string) {
+  const prompts = (received[2] ?? []).filter(([name]) => name === "vantor:project-access:request");
+  return prompts
+    .map(([, prompt]) => prompt as ProjectAccessPrompt)
+    .filter((prompt) => prompt.projectId === projectId);
+}
+
+async function allowOnce(project: { id: string; path: string }) {
+  const allowed = services.requireProjectAccess().authorize(turnIn(project), "read");
+  await expect.poll(() => promptsAbout(project.id)).toHaveLength(1);
+  const requestId = promptsAbout(project.id)[0]?.requestId ?? "";
+  const answer = { requestId, choice: "allow-once" } as const;
+  return {
+    allowed,
+    answer: (pageId: number) => ask("vantor:project-access:respond", answer, pageId),
+  };
+}
+
+test("only the page that was asked can answer about access", async () => {
+  const project = await addFolder("vantor:projects:add", "guarded");
+  const { allowed, answer } = await allowOnce(project);
+  await expect(answer(1)).rejects.toThrow("Rejected project access response");
+  await answer(2);
+  expect(await allowed).toBe(true);
+  await expect(answer(2)).rejects.toThrow("Rejected project access response");
+
+  const unanswered = services.requireProjectAccess().authorize(turnIn(project, 2), "read");
+  await expect.poll(() => promptsAbout(project.id)).toHaveLength(2);
+  for (const leave of state.left) leave();
+  expect(await unanswered).toBe(false);
+});
+
+test("documents of a knowledge folder can be read until the folder is removed", async () => {
+  const { path, id: source } = await addFolder("vantor:knowledge:add", "guides");
+  writeFileSync(join(path, "a.md"), "text");
+  const ref = { id: source, relativePath: "a.md" };
+  const { rootId, relativePath } = await ask("vantor:knowledge:open", ref);
+  expect((await ask("vantor:knowledge:open", ref, 2)).rootId).toBe(rootId);
+  await ask("vantor:documents:close", { rootId, relativePath }, 2);
+  const opened = await ask("vantor:documents:open", { rootId, relativePath });
+  expect(opened.text).toBe("text");
+  const save = { ...opened, rootId, relativePath, text: "more" };
+  const { byteLength: _size, ...request } = save;
+  await expect(ask("vantor:documents:save", request)).rejects.toThrow("Rejected path");
+  await ask("vantor:knowledge:remove", { id: source });
+  await expect(ask("vantor:documents:open", { rootId, relativePath })).rejects.toThrow(
+    "Rejected path",
+  );
+  expect(readFileSync(join(path, "a.md"), "utf8")).toBe("text");
+});
+
+test("a folder that leaves the scope takes its access and its documents along", async () => {
+  const project = await addFolder("vantor:projects:add", "leaving");
+  const source = await addFolder("vantor:knowledge:add", "leaving-too");
+  writeFileSync(join(source.path, "a.md"), "");
+  const { rootId } = await ask("vantor:knowledge:open", { id: source.id, relativePath: "a.md" });
+  const { allowed, answer } = await allowOnce(project);
+  await answer(2);
+  expect(await allowed).toBe(true);
+
+  let draft = await ask("vantor:scope:begin");
+  const { draftId } = draft;
+  const token = (rows: typeof draft.workspace, name: string) =>
+    rows.find((row) => row.name === name)?.token ?? "";
+  for (const [tab, name] of [
+    ["workspace", "leaving"],
+    ["knowledge", "leaving-too"],
+  ] as const) {
+    draft = await ask("vantor:scope:remove", { draftId, tab, token: token(draft[tab], name) });
+  }
+  expect(await ask("vantor:scope:apply", { draftId })).toMatchObject({
+    applied: true,
+    error: null,
+  });
+  const { isAuthorized } = services.requireProjectAccess();
+  expect(await isAuthorized(turnIn(project), "read")).toBe(false);
+  expect(services.fileDocumentGrants.has(rootId)).toBe(false);
+});
