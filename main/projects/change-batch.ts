@@ -27,17 +27,27 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
   /** Path to whether the entry came or went, in the order of the reports. */
   let reported = new Map<string, boolean>();
   let own = new Map<string, OwnChange>();
-  let since = 0;
+  let firstAt = 0;
+  let lastAt = 0;
   let timer: NodeJS.Timeout | undefined;
   const inTurn = createSerialQueue();
 
   function add(path: string, renamed: boolean) {
     if (isSaveTemporary(basename(path))) return;
-    if (reported.size === 0) since = Date.now();
+    lastAt = Date.now();
+    if (reported.size === 0) {
+      firstAt = lastAt;
+      wait();
+    }
     reported.set(path, renamed || reported.get(path) === true);
-    clearTimeout(timer);
-    const waitMs = Math.min(debounceMs, since + MAX_WAIT_MS - Date.now());
-    timer = setTimeout(() => inTurn(send), waitMs).unref();
+  }
+
+  const dueAt = () => Math.min(lastAt + debounceMs, firstAt + MAX_WAIT_MS);
+
+  /** One timer for the whole batch: bursts bring many thousands of changes. */
+  function wait() {
+    const check = () => (Date.now() < dueAt() ? wait() : inTurn(send));
+    timer = setTimeout(check, dueAt() - Date.now()).unref();
   }
 
   async function send() {

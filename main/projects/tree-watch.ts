@@ -18,12 +18,16 @@ export function watchTree(root: string, onChange: TreeListener): TreeWatch {
 
 /** Where the system itself watches whole trees. */
 function watchAtOnce(root: string, onChange: TreeListener): TreeWatch {
-  const watcher = watch(root, { recursive: true, persistent: false }, (type, name) =>
-    onChange(name === null ? root : join(root, name), type === "rename"),
-  );
-  // The folder is gone: whoever watches over the roots finds that out.
-  watcher.on("error", ignore);
-  return watcher;
+  // A folder that can't be watched is gone: whoever watches over the roots finds that out.
+  try {
+    const watcher = watch(root, { recursive: true, persistent: false }, (type, name) =>
+      onChange(name === null ? root : join(root, name), type === "rename"),
+    );
+    watcher.on("error", ignore);
+    return watcher;
+  } catch {
+    return { close: ignore };
+  }
 }
 
 function ignore() {}
@@ -46,6 +50,8 @@ const MAX_FOLDERS = 50_000;
 /** File systems stamp with a clock that moves in steps of up to this size. */
 const CLOCK_STEP_MS = 10;
 
+const EVENTS_AT_ONCE = 500;
+
 /** All file work of the application shares four threads: this leaves some of them free. */
 const READERS = 2;
 
@@ -56,6 +62,7 @@ const READERS = 2;
 function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
   let toRead: { folder: WatchedFolder; isNew: boolean }[] = [];
   let nextToRead = 0;
+  const noted: { folder: WatchedFolder; renamed: boolean; name: string | null }[] = [];
   const startedMs = Date.now();
   let readers = 0;
   let count = 0;
@@ -115,15 +122,27 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
     }
   }
 
+  /**
+   * Only takes note: the system hands its events over in one go, and while some program changes
+   * files faster than they are dealt with here, nothing else would get its turn.
+   */
   function changed(folder: WatchedFolder, renamed: boolean, name: string | null) {
-    if (folder.left) return;
-    if (name === null || name === ".") {
-      // The parent reports every other folder.
-      if (folder.path === root) onChange(root, false);
-      return;
+    if (noted.length === 0) setImmediate(dealWithNoted);
+    noted.push({ folder, renamed, name });
+  }
+
+  function dealWithNoted() {
+    for (const { folder, renamed, name } of noted.splice(0, EVENTS_AT_ONCE)) {
+      if (folder.left) continue;
+      if (name !== null && name !== ".") {
+        onChange(join(folder.path, name), renamed);
+        if (renamed) void lookAt(folder, name, true);
+      } else if (folder.path === root) {
+        // The parent reports every other folder.
+        onChange(root, false);
+      }
     }
-    onChange(join(folder.path, name), renamed);
-    if (renamed) void lookAt(folder, name, true);
+    if (noted.length > 0) setImmediate(dealWithNoted);
   }
 
   /** Follows a folder that came, went or was replaced. */
