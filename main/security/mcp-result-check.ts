@@ -1,0 +1,174 @@
+import { isPlainObject } from "../../common/checks";
+import { parseUrl } from "../../common/url";
+import { highEntropyValue, shannonEntropy } from "./high-entropy";
+import { labelledCredentialFound } from "./labelled-credentials";
+import { credentialsIn, HIGH_ENTROPY } from "./secret-detectors";
+
+/** Which rule fired where in a tool's result. It never carries the matched value. */
+export interface McpResultDiagnostic {
+  ruleId: string;
+  /** "$" for the whole result, then ".name" and "[index]". */
+  fieldPath: string;
+  valueType: JsonType;
+  classification: "protected";
+  shape?: McpValueShape;
+}
+
+type JsonType = "null" | "array" | "string" | "number" | "boolean" | "object";
+
+/** Enough to judge a false alarm by, without a single character of the value. */
+export interface McpValueShape {
+  length: number;
+  charset: "hex" | "base64url" | "alphanumeric" | "base64" | "other";
+  upper: boolean;
+  lower: boolean;
+  digit: boolean;
+  symbol: boolean;
+  entropy: number;
+}
+
+const MAX_NODES = 2048;
+const MAX_DEPTH = 16;
+const MAX_DIAGNOSTICS = 32;
+
+const LABELLED_CREDENTIAL = "content.labelled_credential";
+const STRUCTURE_LIMIT = "content.structure_limit";
+
+/** Looks for credentials in the result of an outside tool before an agent gets it. */
+export function classifyMcpResult(text: string): {
+  protected: boolean;
+  diagnostics: McpResultDiagnostic[];
+} {
+  const diagnostics = checkResult(text);
+  return { protected: diagnostics.length > 0, diagnostics };
+}
+
+function checkResult(text: string): McpResultDiagnostic[] {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return checkPlainText(text);
+  }
+  return checkJson(value);
+}
+
+function checkPlainText(text: string): McpResultDiagnostic[] {
+  const rules: string[] = [];
+  for (const { id, value } of credentialsIn(text)) {
+    if (rules.length === MAX_DIAGNOSTICS) break;
+    if (id !== HIGH_ENTROPY || !isHarmlessUrl(value)) rules.push(id);
+  }
+  // Some servers write the line breaks of their text as "\n".
+  const texts = [text, text.replaceAll("\\n", "\n")];
+  if (rules.length < MAX_DIAGNOSTICS && texts.some(labelledCredentialFound)) {
+    rules.push(LABELLED_CREDENTIAL);
+  }
+  return rules.map((rule) => diagnostic(rule, "$", "string"));
+}
+
+function checkJson(result: unknown): McpResultDiagnostic[] {
+  const diagnostics = new Map<string, McpResultDiagnostic>();
+  let visited = 0;
+
+  function add(rule: string, path: string, type: JsonType, shape?: McpValueShape) {
+    const key = `${rule}\n${path}`;
+    if (diagnostics.size < MAX_DIAGNOSTICS && !diagnostics.has(key)) {
+      diagnostics.set(key, diagnostic(rule, path, type, shape));
+    }
+  }
+
+  function visit(value: unknown, path: string, name: string, depth: number) {
+    if (diagnostics.size === MAX_DIAGNOSTICS) return;
+    if (depth > MAX_DEPTH || visited === MAX_NODES) {
+      add(STRUCTURE_LIMIT, path, jsonType(value));
+      return;
+    }
+    visited += 1;
+    if (typeof value === "string") checkString(value, path, name);
+    else if (Array.isArray(value)) {
+      for (const [index, element] of value.entries()) {
+        visit(element, `${path}[${index}]`, name, depth + 1);
+      }
+    } else if (isPlainObject(value)) {
+      for (const [key, member] of Object.entries(value)) {
+        visit(member, `${path}.${shownName(key)}`, key, depth + 1);
+      }
+    }
+  }
+
+  function checkString(value: string, path: string, name: string) {
+    for (const { id } of credentialsIn(JSON.stringify({ [name]: value }))) {
+      if (id === HIGH_ENTROPY && /\s/.test(value)) continue;
+      const isShaped = id === HIGH_ENTROPY || id === "content.provider_credential";
+      add(id, path, "string", isShaped ? mcpValueShape(value) : undefined);
+    }
+    if (labelledCredentialFound(value)) add(LABELLED_CREDENTIAL, path, "string");
+  }
+
+  visit(result, "$", "value", 0);
+  return [...diagnostics.values()];
+}
+
+function diagnostic(
+  ruleId: string,
+  fieldPath: string,
+  valueType: JsonType,
+  shape?: McpValueShape,
+): McpResultDiagnostic {
+  return { ruleId, fieldPath, valueType, classification: "protected", ...(shape && { shape }) };
+}
+
+function jsonType(value: unknown): JsonType {
+  if (value === null) return "null";
+  return Array.isArray(value) ? "array" : (typeof value as JsonType);
+}
+
+/** Names are shown in logs: one that could be a secret, or is no plain name, isn't. */
+function shownName(name: string): string {
+  const isPlain = /^[A-Za-z_][\w-]{0,31}$/.test(name);
+  const isSafe = isPlain && credentialsIn(JSON.stringify({ [name]: "x" })).next().done;
+  return isSafe ? name : "<field>";
+}
+
+function mcpValueShape(value: string): McpValueShape {
+  return {
+    length: value.length,
+    charset: charsetOf(value),
+    upper: /[A-Z]/.test(value),
+    lower: /[a-z]/.test(value),
+    digit: /[0-9]/.test(value),
+    symbol: /[^A-Za-z0-9]/.test(value),
+    entropy: Math.round(shannonEntropy(value) * 10) / 10,
+  };
+}
+
+function charsetOf(value: string): McpValueShape["charset"] {
+  if (/^[0-9a-f]+$/i.test(value)) return "hex";
+  if (/^[\w-]+$/.test(value)) return /[_-]/.test(value) ? "base64url" : "alphanumeric";
+  return /^[A-Za-z0-9+/]+={0,2}$/.test(value) ? "base64" : "other";
+}
+
+const URL_LITERAL = /^(?:[A-Za-z_][\w.-]{0,63}=|(?:curl|wget|open)\s+)?(https?:\/\/(\S+))$/;
+const URL_TEMPLATE = /\$\{[A-Za-z_]\w*\}|\{\{[A-Za-z_][\w-]*\}\}|<[A-Za-z_][\w-]*>/g;
+const CREDENTIAL_QUERY_NAME =
+  /(?:^|[_-])(?:(?:api|access|private)[_-]?key|auth|authorization|code|credential|jwt|password|passwd|secret|session|sig|signature|token)(?:$|[_-])/i;
+
+/** An address on this machine, or one with gaps to fill in, that carries no credential. */
+function isHarmlessUrl(literal: string): boolean {
+  const [, address = "", rest = ""] = URL_LITERAL.exec(literal) ?? [];
+  if (address === "" || /https?:\/\//.test(rest)) return false;
+  const filled = address.replace(URL_TEMPLATE, (_template, offset: number) =>
+    /^https?:\/\/[^/]*:$/.test(address.slice(0, offset)) ? "443" : "placeholder",
+  );
+  const url = /[$<>{}]/.test(filled) ? undefined : parseUrl(filled);
+  if (!url || url.username || url.password || url.hash) return false;
+  const query = [...url.searchParams];
+  const pieces = [url.host, ...url.pathname.split("/"), ...query.map(([, value]) => value)];
+  const isLocal = ["localhost", "127.0.0.1", "[::1]"].includes(url.hostname);
+  return (
+    (isLocal || filled !== address) &&
+    !query.some(([name]) => CREDENTIAL_QUERY_NAME.test(name)) &&
+    !pieces.some(highEntropyValue)
+  );
+}

@@ -1,0 +1,122 @@
+import { describe, expect, test } from "vitest";
+import { classifyFileFindings } from "./secret-detectors";
+import { stableHash } from "./stable-hash";
+
+// Put together here, so that no scanner takes this file for a leak.
+const random = "aZ3kQ9xW2mT7vB5nR8pL4sD6fG1hJ0yCuE";
+const provider = `${"gh"}p_${random}`;
+const awsId = `AKI${"A"}QWERTYUIOP123456`;
+const jwt = [`${"ey"}JhbGciOiJIUzI1NiJ9`, "eyJzdWIiOiIxMjM0NTY3In0", "dBjftJeZ4CVPmB92K27uhb"].join(
+  ".",
+);
+const pem = (label: string) => `-----BEGIN ${label}PRIVATE ${"KEY"}-----`;
+const live = "Zq3Wx8Rt5Yv2Bn7Lm4Kp";
+const hash = "0a1b2c3d4e5f60718293a4b5c6d7e8f901234567";
+
+function rules(text: string) {
+  return classifyFileFindings(text).map(({ detector_id }) => detector_id.replace("content.", ""));
+}
+
+describe("finds", () => {
+  test.each([
+    ["an API token", `call(${provider})`, "provider_credential"],
+    ["a secret key of an AI service", `use sk-${"proj"}-${random}`, "provider_credential"],
+    ["a private key", pem("OPENSSH "), "private_key_pem"],
+    ["a cloud key id", `id ${awsId}`, "cloud_access_key"],
+    [
+      "a cloud secret",
+      `AWS_SECRET_ACCESS_KEY = '${`${random}/+x9Qp`.slice(0, 40)}'`,
+      "aws_secret_access_key high_entropy named_secret",
+    ],
+    ["a login in a URL", `DB=postgres://shop:pw@db/shop?a=b`, "connection_string"],
+    ["a live value behind a label", `API_KEY=${live}`, "named_secret"],
+    ["a value in YAML", `  client-secret: "${live}"`, "named_secret"],
+    ["a signed token", `Authorization: Bearer ${jwt}`, "jwt"],
+    ["a random text in quotes", `send("${random}")`, "high_entropy"],
+    ["a random text within quoted words", `"Bearer ${random} was refused"`, "high_entropy"],
+    [
+      "a token that an apostrophe before it hides",
+      `don't log the example "${random}"`,
+      "high_entropy",
+    ],
+    [
+      "slashes written with a backslash",
+      `"aZ3kQ9xW2mT7v\\/B5nR8pL4sD6fG1hJ0\\/yCuE"`,
+      "high_entropy",
+    ],
+  ])("%s", (_case, text, expected) => {
+    expect(rules(text).sort().join(" ")).toBe(expected);
+  });
+});
+
+describe("stays silent on", () => {
+  test.each([
+    ["a placeholder", "API_KEY=YOUR_API_KEY_HERE"],
+    ["an example URL", "postgres://user:pass@db.example.com/shop"],
+    ["a URL without a password", "https://user@host/a:b@c"],
+    ["an encrypted private key", pem("ENCRYPTED ")],
+    ["a password of two kinds of characters", "password=abcdef123456"],
+    ["a record id", `"123e4567-e89b-42d3-a456-426614174000"`],
+    ["a commit id", `token = "${hash}"`],
+    ["a package's checksum", `"integrity": "sha512-${random}${random}=="`],
+    ["an error message", `"Could not read 3 of the Files in the current Folder, try again"`],
+    ["a long name", `"http2.constants.NGHTTP2_DEFAULT_WEIGHT_of_the_session"`],
+    ["a link to a commit", `"https://github.com/Org/Repo1/blob/${random}/file.ts"`],
+    ["a call", "const password = entry.getPassword()"],
+    ["a chain of names", "configuration.authentication.currentTokenProvider"],
+    ["a text with a NUL", `\0 ${provider}`],
+  ])("%s", (_case, text) => {
+    expect(rules(text)).toEqual([]);
+  });
+});
+
+test.each([
+  ["both secrets of a line", `a ${provider} b ${awsId} c`, "a •••••••• b •••••••• c"],
+  [
+    "what stands behind a label",
+    `key: API_KEY="${live};rest,of-it" # x`,
+    `key: API_KEY="••••••••" # x`,
+  ],
+  ["a whole key on one line", `KEY="${pem("")}\\nMIIEvQIBADAN\\n"`, `KEY="••••••••`],
+  ["a secret that is found twice", `token="${random}"`, `token="••••••••"`],
+  ["nothing behind the 180th character", `${"x ".repeat(100)}${provider}`, "x ".repeat(90)],
+])("the preview hides %s", (_case, line, preview) => {
+  const findings = classifyFileFindings(`first\r\n${line}\r\nlast`);
+  expect(new Set(findings.map(({ redacted_preview }) => redacted_preview))).toEqual(
+    new Set([preview]),
+  );
+  expect(findings[0]?.line).toBe(2);
+});
+
+test("stops at 128 findings", () => {
+  const findings = classifyFileFindings(`${provider}\n`.repeat(200));
+  expect(findings.map(({ line }) => line)).toEqual(Array.from({ length: 128 }, (_, i) => i + 1));
+});
+
+// Each of these took a pattern that is written without care several seconds.
+test.each([
+  ["letters", "a".repeat(64 * 1024)],
+  ["letters that begin like a token", "ey".repeat(32 * 1024)],
+  ["short runs with dots", "eyabcdefgh.".repeat(24 * 1024)],
+  ["logins without a host", "http://a:b".repeat(26 * 1024)],
+  ["logins with a host at the very end", `${"http://a:b".repeat(26 * 1024)}@`],
+  ["quotes", `"'\``.repeat(80 * 1024)],
+  ["labels", "password=Ab1;".repeat(20 * 1024)],
+  ["live values", `password=${live};`.repeat(8 * 1024)],
+  ["label and blanks", `password${" ".repeat(256 * 1024)}`],
+])("reads a long line of %s in a moment", (_case, line) => {
+  const start = performance.now();
+  classifyFileFindings(line);
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
+test("hashes every UTF-16 unit whole", () => {
+  expect(stableHash("")).toBe("cbf29ce484222325");
+  expect(stableHash("abc")).toBe("e71fa2190541574b");
+  let expected = 0xcbf29ce484222325n;
+  const text = `${random}\u00ff\u0100\uffff😀`.repeat(20);
+  for (const unit of text.split("")) {
+    expected = BigInt.asUintN(64, (expected ^ BigInt(unit.charCodeAt(0))) * 0x100000001b3n);
+  }
+  expect(stableHash(text)).toBe(expected.toString(16).padStart(16, "0"));
+});
