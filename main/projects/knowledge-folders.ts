@@ -62,10 +62,12 @@ export function createKnowledgeFolders(userDataRoot: string) {
 
   async function resolveKnowledgePath({ id, relativePath }: KnowledgeFileRef): Promise<string> {
     const folder = await sourceFolder(id);
-    // Unlike in a project, what does not exist is of no use here.
-    return realpath(await resolveInside(folder, relativePath)).catch(() => {
+    try {
+      // Unlike in a project, what does not exist is of no use here.
+      return await realpath(await resolveInside(folder, relativePath));
+    } catch {
       throw new Error("Rejected path");
-    });
+    }
   }
 
   async function listKnowledgeFiles(ref: KnowledgeFileRef): Promise<ProjectListingEntry[]> {
