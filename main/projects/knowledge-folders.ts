@@ -1,60 +1,36 @@
-import { randomUUID } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createJsonStore } from "../../base/json-store";
-import { hasExactKeys, isUuid } from "../../common/checks";
+import { isUuid } from "../../common/checks";
 import type { KnowledgeFileRef, KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectListingEntry } from "../../common/projects";
+import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
 import {
   compareNames,
   existingFolder,
   isSamePath,
   listInside,
-  pickedFolder,
   realFolder,
   resolveInside,
 } from "./root-jail";
 
 /** A folder for reference beside the projects. Nothing ever writes into it. */
-export interface KnowledgeSource {
-  id: string;
-  /** The folder's real path when it was added. */
-  path: string;
-  /** Agents may read it; the user sees it in any case. */
-  agentVisible: boolean;
-}
+export type KnowledgeSource = RegisteredFolder<"agentVisible">;
 
 export type KnowledgeFolders = ReturnType<typeof createKnowledgeFolders>;
 
-const NO_SOURCES: readonly KnowledgeSource[] = [];
-
 /** The user's knowledge folders, kept in `knowledge.json`. */
 export function createKnowledgeFolders(userDataRoot: string) {
-  const store = createJsonStore<readonly KnowledgeSource[]>({
+  const registry = createFolderRegistry({
     path: join(userDataRoot, "knowledge.json"),
-    parse: parseSources,
-    empty: () => NO_SOURCES,
-    serialize: (sources) => ({ sources }),
+    listKey: "sources",
+    flag: "agentVisible",
+    isId: isUuid,
+    unknownId: "Unknown knowledge folder",
   });
-
-  async function update(
-    change: (sources: readonly KnowledgeSource[]) => readonly KnowledgeSource[],
-  ) {
-    return (await store.update(change)).map(summarize);
-  }
-
-  async function addKnowledgeRoot(folder: string): Promise<KnowledgeSummary[]> {
-    const path = await pickedFolder(folder);
-    return update((sources) =>
-      sources.some((source) => isSamePath(source.path, path))
-        ? sources
-        : [...sources, { id: randomUUID(), path, agentVisible: true }],
-    );
-  }
 
   /** A folder that was replaced by a link may lead anywhere, and is refused. */
   async function sourceFolder(id: string): Promise<string> {
-    const source = (await store.load()).find((each) => each.id === id);
+    const source = (await registry.load()).find((each) => each.id === id);
     const folder = source && (await realFolder(source.path));
     if (!source || !folder || !isSamePath(folder, source.path)) throw new Error("Rejected path");
     return folder;
@@ -81,7 +57,7 @@ export function createKnowledgeFolders(userDataRoot: string) {
   }
 
   async function agentVisibleKnowledgePaths(): Promise<string[]> {
-    const sources = (await store.load()).filter(({ agentVisible }) => agentVisible);
+    const sources = (await registry.load()).filter(({ agentVisible }) => agentVisible);
     const folders = await Promise.all(
       sources.map(async ({ path }) => {
         const folder = await existingFolder(path);
@@ -92,22 +68,13 @@ export function createKnowledgeFolders(userDataRoot: string) {
   }
 
   return {
-    loadKnowledgeSources: (): Promise<readonly KnowledgeSource[]> => store.load(),
-    listKnowledge: async () => (await store.load()).map(summarize),
-    addKnowledgeRoot,
-    setKnowledgeVisible: (id: string, agentVisible: boolean) =>
-      update((sources) => {
-        findSource(sources, id);
-        return sources.map((each) => (each.id === id ? { ...each, agentVisible } : each));
-      }),
-    removeKnowledge: (id: string) =>
-      update((sources) => {
-        const removed = findSource(sources, id);
-        return sources.filter((each) => each !== removed);
-      }),
-    async replaceKnowledgeSources(sources: readonly KnowledgeSource[]): Promise<void> {
-      await store.update(() => sources);
-    },
+    loadKnowledgeSources: registry.load,
+    listKnowledge: async () => (await registry.load()).map(summarize),
+    addKnowledgeRoot: async (folder: string) => (await registry.add(folder)).map(summarize),
+    setKnowledgeVisible: async (id: string, agentVisible: boolean) =>
+      (await registry.setFlag(id, agentVisible)).map(summarize),
+    removeKnowledge: async (id: string) => (await registry.remove(id)).map(summarize),
+    replaceKnowledgeSources: registry.replace,
     resolveKnowledgePath,
     listKnowledgeFiles,
     /** What agents may read: folders that are still there and still where they were. */
@@ -117,27 +84,4 @@ export function createKnowledgeFolders(userDataRoot: string) {
 
 function summarize({ id, path, agentVisible }: KnowledgeSource): KnowledgeSummary {
   return { id, name: basename(path) || "folder", agentVisible };
-}
-
-function findSource(sources: readonly KnowledgeSource[], id: string): KnowledgeSource {
-  const source = sources.find((each) => each.id === id);
-  if (!source) throw new Error("Unknown knowledge folder");
-  return source;
-}
-
-function parseSources(value: unknown): KnowledgeSource[] {
-  if (hasExactKeys(value, ["sources"]) && Array.isArray(value.sources)) {
-    return value.sources.map(parseSource);
-  }
-  throw new Error("Invalid knowledge store");
-}
-
-function parseSource(value: unknown): KnowledgeSource {
-  if (hasExactKeys(value, ["id", "path", "agentVisible"])) {
-    const { id, path, agentVisible } = value;
-    const isPath = typeof path === "string" && path !== "" && !path.includes("\0");
-    if (isUuid(id) && isPath && typeof agentVisible === "boolean")
-      return { id, path, agentVisible };
-  }
-  throw new Error("Invalid knowledge folder");
 }

@@ -1,58 +1,30 @@
-import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { createJsonStore } from "../../base/json-store";
-import { hasExactKeys, isRootId } from "../../common/checks";
+import { isRootId } from "../../common/checks";
 import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
 import { createFolderProbe } from "./folder-probe";
+import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
 import { folderNameOf, readProjectIdentity } from "./project-metadata";
-import {
-  compareNames,
-  isMissing,
-  isSamePath,
-  listInside,
-  pickedFolder,
-  realFolder,
-  resolveInside,
-} from "./root-jail";
+import { compareNames, isMissing, listInside, realFolder, resolveInside } from "./root-jail";
 
 /** A registered project folder. The first one of the store is the primary project. */
-export interface ProjectRoot {
-  id: string;
-  /** The folder's real path when it was added. */
-  path: string;
-  visible: boolean;
-}
+export type ProjectRoot = RegisteredFolder<"visible">;
 
 export type ProjectRoots = ReturnType<typeof createProjectRoots>;
 
-const NO_ROOTS: readonly ProjectRoot[] = [];
-
 /** The user's projects, kept in `projects.json`, and the only way to the files in them. */
 export function createProjectRoots(userDataRoot: string) {
-  const store = createJsonStore<readonly ProjectRoot[]>({
+  const registry = createFolderRegistry({
     path: join(userDataRoot, "projects.json"),
-    parse: parseRoots,
-    empty: () => NO_ROOTS,
-    serialize: (roots) => ({ roots }),
+    listKey: "roots",
+    flag: "visible",
+    isId: isRootId,
+    unknownId: "Rejected project update",
     indent: 2,
   });
 
-  async function update(change: (roots: readonly ProjectRoot[]) => readonly ProjectRoot[]) {
-    return summarizeProjectRoots(await store.update(change));
-  }
-
-  async function addProjectRoot(folder: string): Promise<ProjectSummary[]> {
-    const path = await pickedFolder(folder);
-    return update((roots) =>
-      roots.some((root) => isSamePath(root.path, path))
-        ? roots
-        : [...roots, { id: randomUUID(), path, visible: true }],
-    );
-  }
-
   async function rootPath(rootId: string): Promise<string> {
-    const root = (await store.load()).find(({ id }) => id === rootId);
+    const root = (await registry.load()).find(({ id }) => id === rootId);
     if (!root) throw new Error("Rejected path");
     return root.path;
   }
@@ -66,32 +38,17 @@ export function createProjectRoots(userDataRoot: string) {
   }
 
   return {
-    loadProjects: (): Promise<readonly ProjectRoot[]> => store.load(),
-    listProjects: async () => summarizeProjectRoots(await store.load()),
-    addProjectRoot,
-    setProjectVisible: (id: string, visible: boolean) =>
-      update((roots) => {
-        findRoot(roots, id);
-        return roots.map((root) => (root.id === id ? { ...root, visible } : root));
-      }),
-    setProjectPrimary: (id: string) =>
-      update((roots) => {
-        const primary = findRoot(roots, id);
-        return roots[0] === primary
-          ? roots
-          : [primary, ...roots.filter((root) => root !== primary)];
-      }),
-    removeProjectRoot: (id: string) =>
-      update((roots) => {
-        const removed = findRoot(roots, id);
-        return roots.filter((root) => root !== removed);
-      }),
-    async replaceProjectRoots(roots: readonly ProjectRoot[]): Promise<void> {
-      await store.update(() => roots);
-    },
+    loadProjects: registry.load,
+    listProjects: async () => summarizeProjectRoots(await registry.load()),
+    addProjectRoot: async (folder: string) => summarizeProjectRoots(await registry.add(folder)),
+    setProjectVisible: async (id: string, visible: boolean) =>
+      summarizeProjectRoots(await registry.setFlag(id, visible)),
+    setProjectPrimary: async (id: string) => summarizeProjectRoots(await registry.moveToFront(id)),
+    removeProjectRoot: async (id: string) => summarizeProjectRoots(await registry.remove(id)),
+    replaceProjectRoots: registry.replace,
     /** Nothing for a project that is not registered, or whose folder has no name. */
     async logicalProjectIdForGrant(rootId: string): Promise<string | undefined> {
-      const root = (await store.load()).find(({ id }) => id === rootId);
+      const root = (await registry.load()).find(({ id }) => id === rootId);
       return root && ((await readProjectIdentity(root.path)).logicalProjectId || undefined);
     },
     /** The real path of an entry, which may be missing still. An empty path is the root itself. */
@@ -99,28 +56,6 @@ export function createProjectRoots(userDataRoot: string) {
       resolveInside(await rootPath(rootId), relativePath),
     listProjectFiles,
   };
-}
-
-function findRoot(roots: readonly ProjectRoot[], id: string): ProjectRoot {
-  const root = roots.find((each) => each.id === id);
-  if (!root) throw new Error("Rejected project update");
-  return root;
-}
-
-function parseRoots(value: unknown): ProjectRoot[] {
-  if (hasExactKeys(value, ["roots"]) && Array.isArray(value.roots))
-    return value.roots.map(parseRoot);
-  throw new Error("Invalid project store");
-}
-
-function parseRoot(value: unknown): ProjectRoot {
-  if (hasExactKeys(value, ["id", "path", "visible"])) {
-    const { id, path, visible } = value;
-    if (isRootId(id) && typeof path === "string" && path !== "" && typeof visible === "boolean") {
-      return { id, path, visible };
-    }
-  }
-  throw new Error("Invalid project root");
 }
 
 const readFolder = createFolderProbe(async (path) => ({
