@@ -1,5 +1,64 @@
-// biome-ignore lint/suspicious/noEmptyInterface: joined as the requests arrive
-export interface AgentRequests {}
+import type { AgentEvent } from "../../common/agent-events";
+import type {
+  AgentConversationSendRequest,
+  AgentSendRequest,
+  AgentStatus,
+  AgentWorkspaceContext,
+  ConversationRequest,
+} from "../../common/agent-status";
+import type {
+  AttachmentChip,
+  AttachmentPreview,
+  AttachmentPreviewRequest,
+  CompletionRequest,
+  CompletionRow,
+} from "../../common/composer";
+import type { ConversationHistory } from "../../common/conversations";
+import type { Job } from "../../common/jobs";
+import type { PlanAction, PlanPreview } from "../../common/plans";
 
-// biome-ignore lint/suspicious/noEmptyInterface: joined as the events arrive
-export interface AgentEvents {}
+export interface AgentRequests {
+  "vantor:agent:status": () => AgentStatus;
+  "vantor:agent:workspace": () => AgentWorkspaceContext;
+  "vantor:agent:history": () => ConversationHistory;
+  "vantor:agent:focusGrant": (request: { rootId: string }) => AgentStatus;
+  /** Back to the primary project. */
+  "vantor:agent:clearFocus": () => AgentStatus;
+
+  /** These three answer once the provider has the turn, or as soon as it ends before that. */
+  "vantor:agent:send": (request: AgentSendRequest) => AgentStatus;
+  /** Ends the running turn and sends in the same conversation. */
+  "vantor:agent:follow-up": (request: AgentConversationSendRequest) => AgentStatus;
+  /** Sends a message that the safeguard holds back. */
+  "vantor:agent:safeguard-continue": (request: AgentConversationSendRequest) => AgentStatus;
+  "vantor:agent:safeguard-dismiss": () => AgentStatus;
+  /** Ends the turn of the active conversation. */
+  "vantor:agent:cancel": () => AgentStatus;
+
+  "vantor:agent:newChat": () => AgentStatus;
+  "vantor:agent:openChat": (request: ConversationRequest) => AgentStatus;
+  "vantor:agent:deleteChat": (request: ConversationRequest) => AgentStatus;
+
+  /** The same as the plan action "execute". */
+  "vantor:agent:build-plan": () => AgentStatus;
+  "vantor:agent:plan-action": (request: { action: PlanAction }) => AgentStatus;
+  "vantor:agent:plan-read": () => PlanPreview;
+  "vantor:agent:dismiss-plan-cta": () => AgentStatus;
+
+  /** The focused project's jobs: newest first, each followed by its sub-agents. */
+  "vantor:jobs:list": () => Job[];
+
+  "vantor:composer:list": () => AttachmentChip[];
+  "vantor:composer:pick": () => AttachmentChip[];
+  "vantor:composer:drop": (request: { paths: string[] }) => AttachmentChip[];
+  "vantor:composer:paste": () => AttachmentChip[];
+  "vantor:composer:remove": (request: { id: string }) => AttachmentChip[];
+  "vantor:composer:complete": (request: CompletionRequest) => CompletionRow[];
+  "vantor:composer:available": (request: { paths: string[] }) => boolean[];
+  "vantor:composer:thumbnail": (request: AttachmentPreviewRequest) => AttachmentPreview[];
+}
+
+export interface AgentEvents {
+  "vantor:agent:event": AgentEvent;
+  "vantor:jobs:event": Job[];
+}

@@ -1,0 +1,42 @@
+export type TurnOutcome = "completed" | "cancelled" | "failed";
+
+export interface ConversationTurn {
+  role: "user" | "assistant";
+  text: string;
+  /** A status line about a sub-agent, not a reply. */
+  kind?: "agent_event";
+  /** Which sub-agent's. */
+  ref?: string;
+}
+
+/** Why the last turn failed, where that is known. */
+export interface ConversationFaultView {
+  kind: "timeout" | "disconnect" | "auth" | "protocol";
+  retryable: boolean;
+  message: string;
+}
+
+export interface ConversationView {
+  id: string;
+  projectId: string | null;
+  /** Empty before the first turn. */
+  providerId: string;
+  modelId: string;
+  title: string;
+  /** One line of the latest reply. */
+  preview: string;
+  /** Milliseconds since 1970. */
+  updatedAt: number;
+  /** Vantor ended while a turn was running. */
+  interrupted: boolean;
+  /** Of the last turn that ended. */
+  outcome: TurnOutcome | null;
+  turns: ConversationTurn[];
+  fault: ConversationFaultView | null;
+}
+
+export interface ConversationHistory {
+  activeId: string | null;
+  /** In the order in which they were created. */
+  conversations: ConversationView[];
+}
