@@ -3,6 +3,7 @@ import {
   isSecretName,
   MAX_SECRET_DESCRIPTION,
   MAX_SECRET_VALUE,
+  type SecretPlace,
   type SecretScope,
 } from "../../common/keyring";
 
@@ -27,7 +28,7 @@ export type Batch =
 
 const MAX_PASSPHRASE_LENGTH = 1024;
 const MAX_BATCH_ITEMS = 200;
-const MAX_ENV_LENGTH = 1_000_000;
+export const MAX_ENV_LENGTH = 1_000_000;
 
 /** Names that a .env file may have brought in beside those that can be typed. */
 export function isVaultSecretName(value: unknown): value is string {
@@ -126,8 +127,9 @@ export function parseImport(payload: unknown): Place & { text: string } {
 }
 
 /** What the page sends: the text comes from a file that the user picks, never from the page. */
-export function parseImportTarget(payload: unknown): Place {
-  return placeOf(requireFields(payload, [], PLACE), PLACE);
+export function parseImportTarget(payload: unknown): SecretPlace {
+  placeOf(requireFields(payload, [], PLACE), PLACE);
+  return payload as SecretPlace;
 }
 
 export interface SshKeySave extends Place {

@@ -89,6 +89,11 @@ const RULES = new Map(
 
 export const POLICY_ACTION_IDS: readonly string[] = [...RULES.keys()];
 
+/** For an organisation's policy that can't be read. */
+export const BLOCK_ALL: PolicyChoices = new Map(
+  POLICY_ACTION_IDS.map((actionId) => [actionId, "block"]),
+);
+
 export function findPolicyRule(actionId: string): PolicyRule | undefined {
   return RULES.get(actionId);
 }

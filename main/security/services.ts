@@ -1,15 +1,112 @@
-import { AGENT_APPROVALS_EVENT_CHANNEL } from "../../bridge/channels";
+import { type Lazy, lazy } from "../../base/lazy";
+import {
+  AGENT_APPROVALS_EVENT_CHANNEL,
+  KEYRING_STATE_EVENT_CHANNEL,
+  SAFEGUARD_SCOPE_EVENT_CHANNEL,
+} from "../../bridge/channels";
+import type { ConnectionRecord } from "../../common/connections";
+import type { KeyringStatus } from "../../common/keyring";
+import type { McpAccess } from "../../common/security-summary";
 import type { Services } from "../services";
 import { ApprovalBroker } from "./approval-broker";
+import { scanFolderInThread } from "./folder-scan-thread";
+import { createIdleLock, type IdleLock, LOCKING_POWER_EVENTS } from "./idle-lock";
+import { createKeyring, type Keyring } from "./keyring";
+import { createSafeguardScopeHost, type SafeguardScopeHost } from "./safeguard-scope";
+import { createSecuritySettings, type SecuritySettings } from "./security-settings";
+import { createSshKeyStaging, type SshKeyStaging } from "./ssh-keys";
+import { createTeamPolicyStore, type TeamPolicyStore } from "./team-policy";
 
 export interface SecurityServices {
   approvals: ApprovalBroker;
+  requireKeyring: Lazy<Keyring>;
+  /**
+   * What a lock means for everybody, whoever asks for it. Only quitting locks the keyring alone,
+   * since nobody is left to be told.
+   */
+  lockKeyring(): KeyringStatus;
+  idleLock: IdleLock;
+  /** Early at start-up, before a window opens. */
+  startAutomaticLocks(): Promise<void>;
+  sshKeyStaging: SshKeyStaging;
+  teamPolicy: TeamPolicyStore;
+  requireSecurity: Lazy<SecuritySettings>;
+  requireSafeguardScope: Lazy<SafeguardScopeHost>;
+  /** Scans every granted folder in the background: after start-up, and when what counts changes. */
+  triggerSafeguardRescan(): void;
+  /** Left out while nothing can save connections. */
+  loadConnections?(): Promise<ConnectionRecord[]>;
+  loadMcpConnections?(): Promise<McpAccess[]>;
 }
 
 export function createSecurityServices(services: Services): SecurityServices {
+  const { broadcast, desktop, settings, userDataRoot } = services;
+
   const approvals = new ApprovalBroker();
-  approvals.setObserver(() =>
-    services.broadcast(AGENT_APPROVALS_EVENT_CHANNEL, approvals.pending()),
+  approvals.setObserver(() => broadcast(AGENT_APPROVALS_EVENT_CHANNEL, approvals.pending()));
+
+  const requireKeyring = lazy(() =>
+    createKeyring({
+      userDataRoot,
+      knownProjectIds: async () =>
+        (await services.projectRoots.loadProjects()).map((project) => project.id),
+    }),
   );
-  return { approvals };
+  const sshKeyStaging = createSshKeyStaging(() => requireKeyring().lockEpoch());
+
+  function lockKeyring(): KeyringStatus {
+    const status = requireKeyring().lock();
+    sshKeyStaging.clear();
+    approvals.revokeGrants();
+    broadcast(KEYRING_STATE_EVENT_CHANNEL, status);
+    return status;
+  }
+  const isUnlocked = () => requireKeyring.existing()?.isUnlocked() ?? false;
+  const idleLock = createIdleLock(isUnlocked, lockKeyring);
+
+  const teamPolicy = createTeamPolicyStore(userDataRoot);
+  const requireSecurity = lazy(() =>
+    createSecuritySettings({ userDataRoot, teamDecisions: teamPolicy.decisions }),
+  );
+
+  const requireSafeguardScope = lazy(() =>
+    createSafeguardScopeHost({
+      userDataRoot,
+      async policy() {
+        const { enabled, patterns, organizationPatterns } = (await requireSecurity().policy())
+          .safeguard;
+        return { enabled, patterns: [...patterns, ...organizationPatterns] };
+      },
+      async grantedRoots() {
+        const projects = await services.projectRoots.loadProjects();
+        const knowledge = await services.knowledgeFolders.loadKnowledgeSources();
+        return [...projects, ...knowledge].map(({ path }) => path);
+      },
+      loadProjects: () => services.projectRoots.loadProjects(),
+      scanFolder: scanFolderInThread,
+      onChange: (event) => broadcast(SAFEGUARD_SCOPE_EVENT_CHANNEL, event),
+    }),
+  );
+
+  return {
+    approvals,
+    requireKeyring,
+    lockKeyring,
+    idleLock,
+    async startAutomaticLocks() {
+      for (const event of LOCKING_POWER_EVENTS) desktop.onPower(event, idleLock.lockNow);
+      // Without readable settings the default stays.
+      const stored = await settings.load().catch(() => undefined);
+      if (stored) idleLock.setMinutes(stored.keyringIdleLockMinutes);
+    },
+    sshKeyStaging,
+    teamPolicy,
+    requireSecurity,
+    requireSafeguardScope,
+    triggerSafeguardRescan() {
+      requireSafeguardScope()
+        .rescanAll()
+        .catch((error) => console.warn("The granted folders could not be scanned:", error));
+    },
+  };
 }
