@@ -1,3 +1,4 @@
+import type { AgentStatus } from "../../common/agent-status";
 import type {
   DocumentChange,
   DocumentLinkRequest,
@@ -44,7 +45,6 @@ import type {
   ScopeTabRequest,
   ScopeTokenRequest,
 } from "../../common/scope";
-import type { Answer } from "../contract";
 
 export interface ProjectRequests {
   "vantor:projects:list": () => ProjectSummary[];
@@ -53,7 +53,7 @@ export interface ProjectRequests {
   "vantor:projects:setPrimary": (request: { id: string }) => ProjectSummary[];
   "vantor:projects:remove": (request: { id: string }) => ProjectSummary[];
   /** The project document that the editor shows, or null. */
-  "vantor:projects:noteEditor": (request: ProjectFileRef | null) => Answer<"vantor:agent:status">;
+  "vantor:projects:noteEditor": (request: ProjectFileRef | null) => AgentStatus;
 
   "vantor:project-access:status": (request: { id: string }) => ProjectAccessStatus;
   /** Both capabilities when none is named. */

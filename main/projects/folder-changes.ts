@@ -15,6 +15,7 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
     removedKnowledge.map((id) => fileDocumentGrants.revokeScope(knowledgeScope(id))),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
+  "credential scan": ({ triggerSafeguardRescan }) => triggerSafeguardRescan(),
 };
 
 /** The stores are written by now: a step that fails is logged and keeps no other from its turn. */

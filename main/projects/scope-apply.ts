@@ -7,7 +7,7 @@ import type { ProjectRoot } from "./project-roots";
 import { existingFolder, isMissing, isSamePath, pathKey } from "./root-jail";
 import type { ScopeDraft, ScopeStores } from "./scope-draft";
 
-/** What a draft makes of the stores; `stores` is missing when `error` says why it can't be used. */
+/** What a draft makes of the stores. */
 export interface ScopeOutcome {
   stores: ScopeStores;
   removedProjects: string[];

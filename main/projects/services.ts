@@ -66,7 +66,7 @@ export function createProjectServices(services: Services): ProjectServices {
   const requireProjectAccess = lazy(() =>
     createProjectAccessBroker({
       userDataRoot,
-      policy: () => "ask",
+      policy: (capability) => services.requireSecurity().decision(`filesystem.${capability}`),
       ...accessPrompts,
       onRevoke: () => undefined,
       requestId: randomUUID,
