@@ -10,7 +10,9 @@ import type { Services } from "../services";
 import { handle, handleInTurn, ignored, passOn } from "./requests";
 import { parseSettingsPatch } from "./settings-change";
 
-export function registerCoreRequests({ settings, requireAppearance }: Services): void {
+export function registerCoreRequests(services: Services): void {
+  const { idleLock, requireAppearance, settings } = services;
+
   handle(SETTINGS_GET_CHANNEL, ignored, settings.load);
   handleInTurn(SETTINGS_PATCH_CHANNEL, parseSettingsPatch, async (patch) => {
     const current = await settings.load();
@@ -18,7 +20,11 @@ export function registerCoreRequests({ settings, requireAppearance }: Services):
     if (patch.codexPath && patch.codexPath !== current.codexPath) {
       throw new Error("Rejected settings patch");
     }
-    return settings.change(withoutStaleEffort(current, patch));
+    const changed = await settings.change(withoutStaleEffort(current, patch));
+    if (patch.keyringIdleLockMinutes !== undefined) {
+      idleLock.setMinutes(changed.keyringIdleLockMinutes);
+    }
+    return changed;
   });
 
   handle(APPEARANCE_GET_CHANNEL, ignored, () => requireAppearance().get());

@@ -1,12 +1,15 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
-import type { FolderScanOutcome, FolderScanRequest } from "./folder-scan";
+import { type FolderScanOutcome, type FolderScanRequest, scanFolder } from "./folder-scan";
 
 /** Runs `scanFolder` in a thread of its own. */
 export function scanFolderInThread(request: FolderScanRequest): Promise<FolderScanOutcome> {
+  const program = join(__dirname, "folder-scan.worker.cjs");
+  // The build puts it beside the main process. Unit tests run the sources, where there is none.
+  if (!existsSync(program)) return scanFolder(request);
   return new Promise((resolve, reject) => {
-    // The build puts it beside the main process.
-    const thread = new Worker(join(__dirname, "folder-scan.worker.cjs"), { workerData: request });
+    const thread = new Worker(program, { workerData: request });
     thread.unref();
     thread.once("message", resolve);
     thread.once("error", reject);
