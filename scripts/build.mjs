@@ -44,7 +44,8 @@ function buildPrograms(out, define) {
     target: "node20",
     format: "cjs",
     define,
-    external: NATIVE_PACKAGES,
+    // Compiled parts that their package can do without.
+    external: [...NATIVE_PACKAGES, "*.node"],
   });
 }
 
