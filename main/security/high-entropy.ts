@@ -77,8 +77,13 @@ export function liveLookingValue(value: string): boolean {
     classes.filter((pattern) => pattern.test(value)).length >= 3 &&
     !obviousPlaceholder(value) &&
     !isOrdinaryId(value) &&
-    !/^[A-Za-z_$][A-Za-z_$.?:()[\]<>{}|]*$/.test(value)
+    !isSourceCode(value)
   );
+}
+
+/** A template's gap, or names and brackets without a digit: `entry.getPassword()`. */
+function isSourceCode(value: string): boolean {
+  return /^\$\{[^}]+\}|^[A-Za-z_$.?:()[\]<>{}|]+$/.test(value);
 }
 
 /** Record ids and digests. */

@@ -11,8 +11,16 @@ const passphrase = "correct horse é";
 
 /** Written by another program: AES-GCM and Argon2id of Python's cryptography package. */
 const FOREIGN_VAULT = Buffer.from(
-  "Vk5UMQEAAAABAAAAAEwAAAIAAAABAAAAAAECAwQFBgcICQoLDA0OD2RlZmdoaWprbG1ub+IAAAAAAAAAcwAQbtZ0m9Z7WCq4FjsooskOYrjF2tVGciEeeBmPdacjCGST3r+m6t5B7lFY67UvrXDXLBYZd0btH8V9Jkb54J3JtbK0vgDHMUhwThEOqRAU+Gi8Ccv2kUYdnovWgS4rWwnhniGgVvqhuMPrrblcHS9OZZlYEbP1voFLgzTjFFQV9DNCfcHefV92FzcIf0KBFQavuoc7f1NnclpZVHDb9aqIRdgvUB8F76nqXovuYysgLlqkglxMxyxoZvQyqYeJdScushg1eynYe0bg85IFZVdXNNp6JuKG31JHxfPMqrbXUA==",
-  "base64",
+  [
+    "564e54310100000001000000004c00000200000001000000000102030405060708090a0b0c0d0e0f6465666768",
+    "696a6b6c6d6e6fe2000000000000007300106ed6749bd67b582ab8163b28a2c90e62b8c5dad54672211e78198f",
+    "75a723086493debfa6eade41ee5158ebb52fad70d72c16197746ed1fc57d2646f9e09dc9b5b2b4be00c7314870",
+    "4e110ea91014f868bc09cbf691461d9e8bd6812e2b5b09e19e21a056faa1b8c3ebadb95c1d2f4e65995811b3f5",
+    "be814b8334e3145415f433427dc1de7d5f761737087f42811506afba873b7f5367725a595470dbf5aa8845d82f",
+    "501f05efa9ea5e8bee632b202e5aa4825c4cc72c6866f432a9878975272eb218357b29d87b46e0f39205655757",
+    "34da7a26e286df5247c5f3ccaab6d750",
+  ].join(""),
+  "hex",
 );
 
 function keyringIn(userDataRoot: string, knownProjectIds = async () => [SHOP, BANK]) {

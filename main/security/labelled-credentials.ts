@@ -19,8 +19,8 @@ export function labelledCredentialFound(text: string): boolean {
 
 function holdsPair(text: string) {
   return [...text.matchAll(CREDENTIAL_PAIR)].some(([, secret = ""]) => {
-    const isPlainToken = /^(?=.*[0-9])[A-Za-z0-9]+$/.test(secret) && !obviousPlaceholder(secret);
-    return isPlainToken || secretLikeToken(secret, false);
+    const isPlain = /^(?=.*[0-9])[A-Za-z0-9]+$/.test(secret) && !obviousPlaceholder(secret);
+    return isPlain || secretLikeToken(secret, false);
   });
 }
 

@@ -1,10 +1,6 @@
 import { expect, test } from "vitest";
+import { signedToken as jwt, randomText as random } from "../../test/made-up-secrets";
 import { classifyMcpResult } from "./mcp-result-check";
-
-const random = "aZ3kQ9xW2mT7vB5nR8pL4sD6fG1hJ0yCuE0x7Yq5";
-const jwt = [`${"ey"}JhbGciOiJIUzI1NiJ9`, "eyJzdWIiOiIxMjM0NTY3In0", "dBjftJeZ4CVPmB92K27uhb"].join(
-  ".",
-);
 
 function nested(depth: number): unknown {
   return depth === 0 ? [] : [nested(depth - 1)];
@@ -38,7 +34,7 @@ test.each<[string, unknown, string[]]>([
 });
 
 test("an address with gaps is no credential, the same without gaps may be one", () => {
-  const pieces = "Ab1Cd2Ef3/Gh4Ij5Kl6/Mn7Op8Qr9/St0Uv1Wx2";
+  const pieces = ["Ab1Cd2Ef3", "Gh4Ij5Kl6", "Mn7Op8Qr9", "St0Uv1Wx2"].join("/");
   const result = (host: string) => classifyMcpResult(`curl "https://${host}/${pieces}"`).protected;
   expect([result("<host>"), result("localhost:80"), result("files.host.net")]).toEqual([
     false,
@@ -51,7 +47,7 @@ test("tells the shape of a value, and looks at 2048 values at most", () => {
   const [found] = classifyMcpResult(JSON.stringify(random)).diagnostics;
   expect(found).toMatchObject({
     valueType: "string",
-    shape: { length: 40, charset: "alphanumeric", upper: true, symbol: false, entropy: 5.1 },
+    shape: { length: 34, charset: "alphanumeric", upper: true, symbol: false, entropy: 5.1 },
   });
   const { diagnostics } = classifyMcpResult(JSON.stringify(Array(3000).fill(7)));
   expect(diagnostics).toHaveLength(32);

@@ -146,6 +146,8 @@ export function parseProtectedPatterns(text: string): { patterns: string[] } | {
 }
 
 const PLACEHOLDER = "API_KEY=YOUR_API_KEY_HERE";
+/** In pieces, or this file would be found too. */
+const SYNTHETIC_SECRET = ["API_KEY=", "Zq3Wx8Rt5Yv2Bn7Lm4Kp"].join("");
 
 /** Runs the real rules on material that must, and that must not, be held back. */
 export function runSecretSafeguardSelfTest(
@@ -160,8 +162,7 @@ export function runSecretSafeguardSelfTest(
   const ok =
     !classify(".env.example", PLACEHOLDER).protected &&
     classify(".env.production", PLACEHOLDER).pathSensitive &&
-    // Made up for this test.
-    classify("src/config.ts", "API_KEY=Zq3Wx8Rt5Yv2Bn7Lm4Kp").contentSensitive &&
+    classify("src/config.ts", SYNTHETIC_SECRET).contentSensitive &&
     held.every((path) => classify(path).pathSensitive);
   return ok
     ? {

@@ -13,6 +13,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
 import type { ConnectionRecord } from "../../common/connections";
 import type { Desktop, DesktopWindow, PowerEvent } from "../../desktop/desktop";
+import { liveValue } from "../../test/made-up-secrets";
 import { rememberPage } from "../core/app-sender";
 import { registerCoreRequests } from "../core/core-requests";
 import { answerRequest } from "../core/requests";
@@ -21,7 +22,6 @@ import { approvalText } from "./approval-text";
 import { registerSecurityRequests } from "./requests";
 
 const PAGE = "https://vantor.internal/";
-const SECRET = "Sup3r-s3cret-value!";
 const base = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
 process.env.XDG_CONFIG_HOME = join(base, "config");
 afterAll(() => rmSync(base, { recursive: true, force: true }));
@@ -108,7 +108,7 @@ test("locks after the chosen minutes without activity", async () => {
 
 test("imports a .env file that the user picks", async () => {
   const path = join(base, "prod.env");
-  writeFileSync(path, `DB_PASSWORD='${SECRET}'\nOTHER=1`);
+  writeFileSync(path, `DB_PASSWORD='${liveValue}'\nOTHER=1`);
   const target = { scope: "global" } as const;
   expect(await ask("vantor:keyring:import", target)).toMatchObject({ cancelled: true });
   picked.push(path);
@@ -119,11 +119,11 @@ test("imports a .env file that the user picks", async () => {
   await expect(ask("vantor:keyring:import", smuggled)).rejects.toThrow("Rejected keyring request");
 
   // Neither the page nor any file learns the value.
-  expect(JSON.stringify([received, await ask("vantor:security:summary")])).not.toContain(SECRET);
+  expect(JSON.stringify([received, await ask("vantor:security:summary")])).not.toContain(liveValue);
   const userData = join(base, "config");
   const files = readdirSync(userData, { recursive: true, withFileTypes: true });
   for (const file of files.filter((each) => each.isFile())) {
-    expect(readFileSync(join(file.parentPath, file.name)).includes(SECRET)).toBe(false);
+    expect(readFileSync(join(file.parentPath, file.name)).includes(liveValue)).toBe(false);
   }
 });
 
@@ -146,7 +146,7 @@ test("keeps secrets that connections use, until the user has seen them", async (
 test("scans the granted folders anew when the safeguard changes", async () => {
   const project = join(base, "project");
   mkdirSync(project);
-  writeFileSync(join(project, "a.env"), `API_KEY=${"Zq3Wx8Rt5Yv2"}Bn7Lm4Kp`);
+  writeFileSync(join(project, "a.env"), `API_KEY=${liveValue}`);
   await services.projectRoots.addProjectRoot(project);
   await ask("vantor:safeguard-scope:rescan", {});
   await vi.waitFor(async () =>

@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { liveValue } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { scanFolder } from "./folder-scan";
 import {
@@ -23,7 +24,7 @@ beforeEach(() => {
   return () => warn.mockRestore();
 });
 
-const SECRET = `API_KEY=${"Zq3Wx8Rt5Yv2"}Bn7Lm4Kp`;
+const ASSIGNMENT = `API_KEY=${liveValue}`;
 
 function write(folder: string, files: Record<string, string>) {
   for (const [name, text] of Object.entries(files)) {
@@ -61,15 +62,15 @@ function host(roots: string[], userDataRoot = temporaryFolder()) {
 test("finds credentials in granted folders and shows where they are", async () => {
   const project = temporaryFolder();
   write(project, {
-    "src/Config.env": `A=1\n${SECRET}`,
-    "node_modules/a/b.env": SECRET,
-    "Dist/c.env": SECRET,
-    "big.env": SECRET + " ".repeat(256 * 1024),
-    "picture.bin": `\0${SECRET}`,
+    "src/Config.env": `A=1\n${ASSIGNMENT}`,
+    "node_modules/a/b.env": ASSIGNMENT,
+    "Dist/c.env": ASSIGNMENT,
+    "big.env": ASSIGNMENT + " ".repeat(256 * 1024),
+    "picture.bin": `\0${ASSIGNMENT}`,
     __proto__x: "clean",
   });
   const elsewhere = temporaryFolder();
-  write(elsewhere, { "d.env": SECRET });
+  write(elsewhere, { "d.env": ASSIGNMENT });
   symlinkSync(elsewhere, join(project, "link"));
   symlinkSync(join(elsewhere, "d.env"), join(project, "link.env"));
 
@@ -84,7 +85,7 @@ test("finds credentials in granted folders and shows where they are", async () =
 
   const stored = readFileSync(scope.store, "utf8");
   expect(stored).toContain("API_KEY=••••••••");
-  expect(stored).not.toContain("Zq3Wx8Rt5Yv2");
+  expect(stored).not.toContain(liveValue);
   expect(statSync(scope.store).mode & 0o777).toBe(0o600);
 });
 
@@ -95,13 +96,13 @@ test("reads only what has changed, and everything when the patterns do", async (
     write(project, { "b.env": text });
     utimesSync(join(project, "b.env"), time, time);
   };
-  write(project, { "a.env": SECRET });
-  writeUnseen("-".repeat(SECRET.length));
+  write(project, { "a.env": ASSIGNMENT });
+  writeUnseen("-".repeat(ASSIGNMENT.length));
   const scope = host([project]);
   expect(await scope.rescan()).toEqual(["a.env:1"]);
 
-  write(project, { "a.env": `\n${SECRET}` });
-  writeUnseen(SECRET);
+  write(project, { "a.env": `\n${ASSIGNMENT}` });
+  writeUnseen(ASSIGNMENT);
   expect(await scope.rescan()).toEqual(["a.env:2"]);
 
   scope.policy.patterns = ["*.db"];
@@ -110,7 +111,7 @@ test("reads only what has changed, and everything when the patterns do", async (
 
 test("keeps the user's exceptions and shows nothing while the safeguard is off", async () => {
   const project = temporaryFolder();
-  write(project, { "a.env": SECRET, "docs/b.env": SECRET, "c.env": SECRET });
+  write(project, { "a.env": ASSIGNMENT, "docs/b.env": ASSIGNMENT, "c.env": ASSIGNMENT });
   const scope = host([project]);
   await scope.rescan();
   const stored = JSON.parse(readFileSync(scope.store, "utf8"));
@@ -133,8 +134,8 @@ test("keeps the user's exceptions and shows nothing while the safeguard is off",
 
 test("forgets folders that are gone or no longer granted", async () => {
   const [one, two] = [temporaryFolder(), temporaryFolder()];
-  write(one, { "a.env": SECRET });
-  write(two, { "a.env": SECRET });
+  write(one, { "a.env": ASSIGNMENT });
+  write(two, { "a.env": ASSIGNMENT });
   const roots = [one, two];
   const scope = host(roots);
   expect(await scope.rescan()).toHaveLength(2);
@@ -150,14 +151,14 @@ test("forgets folders that are gone or no longer granted", async () => {
 
 test("opens a finding in the innermost project, and none outside of all", async () => {
   const outer = temporaryFolder();
-  write(outer, { "inner/a.env": SECRET, "b.env": SECRET });
+  write(outer, { "inner/a.env": ASSIGNMENT, "b.env": ASSIGNMENT });
   const inner = join(outer, "inner");
   const scope = host([outer, inner]);
   const open = (root: string, path: string) => scope.openFinding({ root, path, line: 0 });
   expect(await open(outer, "inner/a.env")).toMatchObject({ rootId: inner, relativePath: "a.env" });
   expect(await open(outer, "b.env")).toMatchObject({ rootId: outer });
   const knowledge = temporaryFolder();
-  write(knowledge, { "a.env": SECRET });
+  write(knowledge, { "a.env": ASSIGNMENT });
   expect(await open(knowledge, "a.env")).toEqual({
     error: "Open a project folder that contains this file to edit it in Vantor.",
   });
@@ -172,7 +173,7 @@ test.each([
   const userData = temporaryFolder();
   writeFileSync(join(userData, "safeguard-scope.json"), text);
   const project = temporaryFolder();
-  write(project, { "a.env": SECRET });
+  write(project, { "a.env": ASSIGNMENT });
   expect(await host([project], userData).rescan()).toEqual(["a.env:1"]);
   expect(readdirSync(userData).filter((name) => name.includes(".bad-"))).toHaveLength(setAside);
 });

@@ -1,16 +1,15 @@
 import { describe, expect, test } from "vitest";
+import {
+  cloudKeyId as awsId,
+  signedToken as jwt,
+  liveValue as live,
+  privateKeyHeader as pem,
+  apiToken as provider,
+  randomText as random,
+} from "../../test/made-up-secrets";
 import { classifyFileFindings } from "./secret-detectors";
 import { stableHash } from "./stable-hash";
 
-// Put together here, so that no scanner takes this file for a leak.
-const random = "aZ3kQ9xW2mT7vB5nR8pL4sD6fG1hJ0yCuE";
-const provider = `${"gh"}p_${random}`;
-const awsId = `AKI${"A"}QWERTYUIOP123456`;
-const jwt = [`${"ey"}JhbGciOiJIUzI1NiJ9`, "eyJzdWIiOiIxMjM0NTY3In0", "dBjftJeZ4CVPmB92K27uhb"].join(
-  ".",
-);
-const pem = (label: string) => `-----BEGIN ${label}PRIVATE ${"KEY"}-----`;
-const live = "Zq3Wx8Rt5Yv2Bn7Lm4Kp";
 const hash = "0a1b2c3d4e5f60718293a4b5c6d7e8f901234567";
 
 function rules(text: string) {
@@ -28,7 +27,7 @@ describe("finds", () => {
       `AWS_SECRET_ACCESS_KEY = '${`${random}/+x9Qp`.slice(0, 40)}'`,
       "aws_secret_access_key high_entropy named_secret",
     ],
-    ["a login in a URL", `DB=postgres://shop:pw@db/shop?a=b`, "connection_string"],
+    ["a login in a URL", `DB=${"postgres"}://shop:pw@db/shop?a=b`, "connection_string"],
     ["a live value behind a label", `API_KEY=${live}`, "named_secret"],
     ["a value in YAML", `  client-secret: "${live}"`, "named_secret"],
     ["a signed token", `Authorization: Bearer ${jwt}`, "jwt"],
@@ -41,7 +40,7 @@ describe("finds", () => {
     ],
     [
       "slashes written with a backslash",
-      `"aZ3kQ9xW2mT7v\\/B5nR8pL4sD6fG1hJ0\\/yCuE"`,
+      `"${random.replace("v", "\\/")}${random.replace("p", "\\/")}"`,
       "high_entropy",
     ],
   ])("%s", (_case, text, expected) => {
@@ -77,7 +76,7 @@ test.each([
     `key: API_KEY="${live};rest,of-it" # x`,
     `key: API_KEY="••••••••" # x`,
   ],
-  ["a whole key on one line", `KEY="${pem("")}\\nMIIEvQIBADAN\\n"`, `KEY="••••••••`],
+  ["a whole key on one line", `KEY="${pem()}\\nMIIEvQIBADAN\\n"`, `KEY="••••••••`],
   ["a secret that is found twice", `token="${random}"`, `token="••••••••"`],
   ["nothing behind the 180th character", `${"x ".repeat(100)}${provider}`, "x ".repeat(90)],
 ])("the preview hides %s", (_case, line, preview) => {
