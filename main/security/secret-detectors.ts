@@ -86,6 +86,8 @@ const DETECTORS: readonly Detector[] = [
   { id: HIGH_ENTROPY, trace: /[\w+/=.~\\-]{32}/, find: highEntropyLiterals },
 ];
 
+export const CREDENTIAL_TRACES: readonly RegExp[] = DETECTORS.map(({ trace }) => trace);
+
 /** The value is the pattern's group if it has one, and ends the match. */
 function byPattern(
   id: string,
