@@ -1,0 +1,107 @@
+import { el } from "./element";
+import { createModalQuestion } from "./modal-question";
+
+export interface ConfirmElements {
+  dialog: HTMLDialogElement;
+  message: HTMLElement;
+  cancel: HTMLButtonElement;
+  accept: HTMLButtonElement;
+}
+
+export interface ChoiceElements {
+  dialog: HTMLDialogElement;
+  title: HTMLElement;
+  list: HTMLElement;
+  cancel: HTMLButtonElement;
+}
+
+export interface ChoiceOption {
+  id: string;
+  label: string;
+}
+
+export type ChoiceSearch = (query: string) => Promise<ChoiceOption[]>;
+
+const MAX_QUERY_LENGTH = 80;
+
+let confirm: typeof askConfirm | undefined;
+let choose: typeof askChoice | undefined;
+
+/** False also while another question stands. */
+export async function askConfirm(message: string, acceptLabel: string): Promise<boolean> {
+  return (await confirm?.(message, acceptLabel)) ?? false;
+}
+
+/** Answers the chosen option's id. With `search`, letters typed in the dialog look for others. */
+export async function askChoice(
+  title: string,
+  options: readonly ChoiceOption[],
+  search?: ChoiceSearch,
+): Promise<string | undefined> {
+  return choose?.(title, options, search);
+}
+
+export function installConfirm({ dialog, message, cancel, accept }: ConfirmElements): void {
+  const question = createModalQuestion<boolean>(dialog);
+  accept.addEventListener("click", () => question.close(true));
+  cancel.addEventListener("click", () => question.close(false));
+
+  confirm = async (text, acceptLabel) => {
+    const answer = question.ask(() => {
+      message.textContent = text;
+      accept.textContent = acceptLabel;
+    });
+    return (await answer) ?? false;
+  };
+}
+
+export function installChoice({ dialog, title, list, cancel }: ChoiceElements): void {
+  const question = createModalQuestion<string>(dialog);
+  let heading = "";
+  let query = "";
+  let searchFor: ChoiceSearch | undefined;
+  let newestSearch = 0;
+
+  function paint(options: readonly ChoiceOption[]) {
+    const buttons = options.map(({ id, label }) =>
+      el("button", { type: "button", onclick: () => question.close(id) }, label),
+    );
+    list.replaceChildren(...buttons);
+    (buttons[0] ?? cancel).focus();
+  }
+
+  async function search(request: ChoiceSearch) {
+    newestSearch += 1;
+    const own = newestSearch;
+    title.textContent = query === "" ? heading : `${heading}: ${query}`;
+    // What can't be searched leaves the options as they are.
+    const options = await request(query).catch(() => undefined);
+    if (options && own === newestSearch) paint(options);
+  }
+
+  dialog.addEventListener("keydown", (event) => {
+    if (!searchFor || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.key === "Backspace") query = query.slice(0, -1);
+    else if ([...event.key].length !== 1) return;
+    else if (query.length < MAX_QUERY_LENGTH) query += event.key;
+    event.preventDefault();
+    search(searchFor);
+  });
+  cancel.addEventListener("click", () => question.close());
+
+  choose = async (text, options, search) => {
+    if (question.isOpen()) return undefined;
+    heading = text;
+    query = "";
+    searchFor = search;
+    const answer = question.ask(() => {
+      title.textContent = text;
+      paint(options);
+    });
+    const id = await answer;
+    searchFor = undefined;
+    newestSearch += 1;
+    list.replaceChildren();
+    return id;
+  };
+}

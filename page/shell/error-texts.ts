@@ -1,0 +1,54 @@
+export const FILE_MISSING_USER_MESSAGE =
+  "This file was deleted or moved on disk. Use Save As to keep your changes.";
+const FILE_CHANGED_USER_MESSAGE = "This file changed on disk.";
+const ITEM_UNAVAILABLE = "This item is not available.";
+
+const USER_TEXTS = new Map([
+  ["File changed on disk", FILE_CHANGED_USER_MESSAGE],
+  ["File no longer exists on disk", FILE_MISSING_USER_MESSAGE],
+  ["File is larger than 2 MiB", "This file is too large to open."],
+  ["Binary or unsupported file", "This file cannot be edited as text."],
+  ["Unsupported preview format", "Preview is not available for this media format."],
+  [
+    "Malformed or unsupported preview media",
+    "This media file is malformed or uses an unsupported codec.",
+  ],
+  ["Preview file is too large", "This file is too large to preview."],
+  ["Not valid UTF-8", "This file is not valid text."],
+  ["Rejected path", ITEM_UNAVAILABLE],
+  ["Rejected files list", ITEM_UNAVAILABLE],
+  ["Rejected document", ITEM_UNAVAILABLE],
+]);
+
+const MAX_SETTINGS_ERROR_LENGTH = 160;
+const SECRET_MARKS = /bearer\s+\S|refresh_token|access_token/i;
+const WEB_TOKEN = /eyJ[\w-]{8}/;
+
+/** The main process's own words, without what a failed request puts in front of them. */
+export function normalizeWorkspaceError(raw: string): string {
+  const [, wrapped] = /: Error: (.+)/s.exec(raw.trim()) ?? [];
+  return (wrapped ?? raw.trim().replace(/^Error: /, "")).trim();
+}
+
+/** What the user reads about a failure with a file. No other text of the main process gets through. */
+export function safeProductMessage(raw: string): string {
+  return USER_TEXTS.get(normalizeWorkspaceError(raw)) ?? "The action could not be completed.";
+}
+
+export function conflictStatusMessage(reason: string): string {
+  return reason === "missing" ? FILE_MISSING_USER_MESSAGE : FILE_CHANGED_USER_MESSAGE;
+}
+
+/** The failure's own text where it is short, on one line and free of paths and secrets. */
+export function settingsError(raw: string, fallback: string): string {
+  const isUnfit =
+    raw === "" ||
+    raw.length > MAX_SETTINGS_ERROR_LENGTH ||
+    /[/\\\r\n]/.test(raw) ||
+    looksLikeSecret(raw);
+  return isUnfit ? fallback : raw;
+}
+
+export function looksLikeSecret(value: string): boolean {
+  return SECRET_MARKS.test(value) || WEB_TOKEN.test(value);
+}
