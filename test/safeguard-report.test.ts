@@ -1,0 +1,142 @@
+import { readFileSync } from "node:fs";
+import { afterEach, expect, test } from "vitest";
+import {
+  type SafeguardFinding,
+  type ScopeFolderReport,
+  safeguardRule,
+  scopeScanReport,
+} from "../common/safeguard-findings";
+import { openStage, type Stage } from "./stage";
+
+let stage: Stage | undefined;
+afterEach(() => stage?.close());
+
+function finding(path: string, rule_id: string, line: number): SafeguardFinding {
+  const preview = { redacted_preview: "KEY=••••••••", fingerprint: `${path}${line}` };
+  return { path, rule_id, ...safeguardRule(rule_id), ...preview, status: "OPEN", line };
+}
+
+const findings = [
+  finding("src/app.env", "content.jwt", 3),
+  finding("src/APP.env", "content.jwt", 9),
+  finding("src/app.env", "content.private_key_pem", 0),
+  finding("b.ts", "content.named_secret", 1),
+];
+const reports: ScopeFolderReport[] = [{ root: "/home/me/shop", scan: scopeScanReport(findings) }];
+const notice = { folderCount: 1, fileCount: 2, visible: true };
+
+async function openPage() {
+  stage = await openStage({
+    markup: readFileSync("page/safeguard/safeguard.html", "utf8"),
+    script: `
+      import { mountSafeguardScope } from "./safeguard/safeguard-report";
+      import { paintIcons } from "./shell/icons";
+      const part = (name) => document.getElementById("safeguard-" + name);
+      paintIcons();
+      globalThis.opened = [];
+      globalThis.safeguard = mountSafeguardScope(
+        {
+          notice: part("notice"), message: part("notice-message"), view: part("notice-view"),
+          dismiss: part("notice-dismiss"), dialog: part("report-dialog"), body: part("report-body"),
+        },
+        (finding) => opened.push(finding),
+      );
+    `,
+    answers: {
+      "vantor:safeguard-scope:summary": () => notice,
+      "vantor:safeguard-scope:reports": () => reports,
+      "vantor:safeguard-scope:rescan": () => undefined,
+    },
+  });
+  const { page } = stage;
+  await page.getByText("Dozo Zodod found possible secret exposure in 2 files.").waitFor();
+  return stage;
+}
+
+test("shows what was found, folder by folder, and opens it", async () => {
+  const { page, sent, push } = await openPage();
+  await page.getByText("View report").click();
+  const dialog = page.getByRole("dialog", { name: "Dozo Zodod report" });
+  expect(await dialog.getByRole("heading").allTextContents()).toEqual([
+    "Dozo Zodod report",
+    "shop · 2 files",
+    "app.env",
+    "b.ts",
+  ]);
+  expect(await dialog.locator(".safeguard-rule").allTextContents()).toEqual([
+    "REVIEW  ·  Possible token  ·  2 instances",
+    "CRITICAL  ·  Possible private key  ·  1 instance",
+    "REVIEW  ·  Possible secret assignment  ·  1 instance",
+  ]);
+  await dialog.getByText("Open file at line 3").click();
+  expect(await page.evaluate("opened")).toEqual([
+    { root: "/home/me/shop", path: "src/app.env", line: 3 },
+  ]);
+  await dialog.getByText("Scan again").click();
+  expect(sent.at(-1)).toMatchObject({ payload: { root: "/home/me/shop" } });
+
+  await push("vantor:safeguard-scope:event", {
+    notice: { folderCount: 0, fileCount: 0, visible: false },
+    reports: [],
+  });
+  await dialog.getByText("No open Dozo Zodod findings.").waitFor();
+  expect(await page.locator("#safeguard-notice").isHidden()).toBe(true);
+});
+
+test("a dismissed notice comes back when the report is closed", async () => {
+  const { page } = await openPage();
+  await page.getByText("View report").click();
+  await page.evaluate("document.getElementById('safeguard-notice-dismiss').click()");
+  expect(await page.locator("#safeguard-notice").isHidden()).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.locator("#safeguard-notice").waitFor();
+});
+
+test("a commit waits until every held file is ticked", async () => {
+  const { page } = await openPage();
+  await page.evaluate((given) => {
+    const { safeguard } = globalThis as never as {
+      safeguard: { openCommitReview(session: object): void };
+    };
+    safeguard.openCommitReview({
+      review: { reviewId: "1", root: "/home/me/shop", findings: given },
+      commit: async () => ({ message: "Enter a commit message first.", unchanged: true }),
+    });
+  }, findings);
+  const commit = page.getByText("Commit Reviewed Files");
+  const ticks = page.getByRole("checkbox");
+  await page.getByText("0 of 2 acknowledged").waitFor();
+  await ticks.first().check();
+  expect(await commit.isDisabled()).toBe(true);
+  await ticks.last().check();
+  await commit.click();
+  await page.getByText("Enter a commit message first.").waitFor();
+  await page.getByText("2 of 2 acknowledged").waitFor();
+});
+
+test("staging takes the ticked files, and keeps ticks of files that are still held", async () => {
+  const { page } = await openPage();
+  const open = (given: SafeguardFinding[]) =>
+    page.evaluate((list) => {
+      const { safeguard } = globalThis as never as {
+        safeguard: { openStagingReview(session: object): void };
+      };
+      safeguard.openStagingReview({
+        review: { reviewId: String(Math.random()), root: "/home/me/shop", findings: list },
+        stage: async (paths: string[]) => ({ message: `Staged ${paths}`, unchanged: true }),
+        stageAll: async () => ({ message: "All staged" }),
+        rescan: () => Promise.reject(new Error("busy")),
+      });
+    }, given);
+  await open(findings);
+  await page.getByText("shop · 2 files need staging review").waitFor();
+  await page.getByRole("checkbox").last().check();
+  await open(findings.slice(3));
+  await page.getByText("1 of 1 selected").waitFor();
+  await page.getByText("Stage Selected Files").click();
+  await page.getByText("Staged b.ts").waitFor();
+  await page.getByText("Scan again").click();
+  await page.getByText("Could not complete that. Nothing was staged.").waitFor();
+  await page.getByText("Stage All").click();
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
+});
