@@ -1,0 +1,157 @@
+import type {
+  PolicyChangeResult,
+  PolicyRuleView,
+  SecurityPolicyView,
+} from "../../common/security-policy";
+import type { PolicyDecision } from "../../common/settings";
+import { askConfirm } from "../shell/dialogs";
+import { el } from "../shell/element";
+import { settingsError } from "../shell/error-texts";
+import { namedParts } from "../shell/named-parts";
+import { createTimedNotice, setInlineNotice } from "../shell/notices";
+import { userText } from "../shell/user-text";
+import type { OneAtATime } from "./one-at-a-time";
+
+const OPERATIONS = [
+  "Agent access to protected files",
+  "Include protected files in AI context",
+  "Stage protected files",
+  "Commit detected secrets",
+  "Push detected secrets",
+];
+
+const FAILED = "The action could not be completed.";
+
+/** The Secret Safeguard, and what agents may do without asking. */
+export function mountPolicyTab(
+  section: HTMLElement,
+  oneAtATime: OneAtATime,
+  onPolicyChanged: () => void,
+) {
+  const { security } = vantor;
+  const parts = namedParts(section, [
+    ...(["safeguard", "operations", "patterns", "safeguardActions"] as const),
+    ...(["savePatterns", "selfTest", "domains"] as const),
+  ]);
+  const safeguard = parts.safeguard as HTMLInputElement;
+  const patterns = parts.patterns as HTMLTextAreaElement;
+  /** By action. They stay, so that a choice made by keyboard keeps the focus. */
+  const rows = new Map<string, ReturnType<typeof createRuleRow>>();
+
+  const noticeHost = el("div", { className: "inline-notice-host", hidden: true });
+  let noticeAnchor: HTMLElement | undefined;
+  const notice = createTimedNotice((spec) => {
+    setInlineNotice(noticeHost, spec, notice.clear);
+    if (spec) noticeAnchor?.after(noticeHost);
+    else noticeHost.remove();
+  });
+
+  function paint({ domains, safeguard: settings }: SecurityPolicyView) {
+    const { enabled, operation } = settings;
+    safeguard.checked = enabled;
+    parts.operations.replaceChildren(
+      ...OPERATIONS.map((label) =>
+        el("li", {}, label, el("span", { className: "badge" }, operation)),
+      ),
+    );
+    if (document.activeElement !== patterns) patterns.value = settings.patterns.join("\n");
+    if (rows.size === 0) {
+      parts.domains.replaceChildren(
+        ...domains.map(({ name, mode, rules }) =>
+          el(
+            "section",
+            { className: "settings-card" },
+            el("h3", {}, name, el("span", { className: "badge" }, mode)),
+            ...rules.map(addRuleRow),
+          ),
+        ),
+      );
+    }
+    for (const rule of domains.flatMap(({ rules }) => rules)) rows.get(rule.actionId)?.paint(rule);
+  }
+
+  function addRuleRow(rule: PolicyRuleView) {
+    const row = createRuleRow(rule, (decision) =>
+      change(row.element, () => security.setPreference({ actionId: rule.actionId, decision })),
+    );
+    rows.set(rule.actionId, row);
+    return row.element;
+  }
+
+  /** Sends a change and says beside its control what became of it. */
+  function change(anchor: HTMLElement, request: () => Promise<PolicyChangeResult>) {
+    return oneAtATime(async () => {
+      noticeAnchor = anchor;
+      try {
+        const { ok, message, policy } = await request();
+        paint(policy);
+        if (ok) onPolicyChanged();
+        notice.show(
+          ok
+            ? { variant: "success", title: message }
+            : { variant: "error", title: settingsError(message, FAILED) },
+        );
+      } catch (failure) {
+        notice.show({ variant: "error", title: settingsError(userText(failure), FAILED) });
+      }
+    });
+  }
+
+  async function toggleSafeguard() {
+    const enabled = safeguard.checked;
+    if (!enabled && !(await askConfirm("Turn off Secret Safeguard?", "Turn off"))) {
+      safeguard.checked = true;
+      return;
+    }
+    await change(safeguard.parentElement ?? safeguard, () => security.setSafeguard({ enabled }));
+  }
+
+  function runSelfTest() {
+    return oneAtATime(async () => {
+      noticeAnchor = parts.safeguardActions;
+      try {
+        const { ok, message } = await security.selfTest();
+        notice.show(
+          ok
+            ? { variant: "success", title: message }
+            : { variant: "error", title: settingsError(message, "The self-test failed.") },
+        );
+      } catch {
+        notice.show({ variant: "error", title: FAILED });
+      }
+    });
+  }
+
+  safeguard.addEventListener("change", toggleSafeguard);
+  parts.savePatterns.addEventListener("click", () =>
+    change(parts.safeguardActions, () => security.savePatterns({ patterns: patterns.value })),
+  );
+  parts.selfTest.addEventListener("click", runSelfTest);
+
+  return {
+    /** Nothing that the user is typing is painted over. */
+    async refresh() {
+      if (document.activeElement !== patterns) paint(await security.policy());
+    },
+  };
+}
+
+function createRuleRow(
+  { label, description }: PolicyRuleView,
+  onChoose: (decision: PolicyDecision) => void,
+) {
+  const select = el("select", {
+    ariaLabel: `My preference for ${label}`,
+    onchange: () => onChoose(select.value as PolicyDecision),
+  });
+  const text = el("div", { className: "settings-text" }, el("span", {}, label));
+  if (description) text.append(el("p", {}, description));
+  return {
+    element: el("div", { className: "settings-row" }, text, select),
+    paint({ choices, effective }: PolicyRuleView) {
+      select.replaceChildren(...choices.map((choice) => el("option", { value: choice }, choice)));
+      select.value = effective;
+      select.disabled = choices.length === 1;
+    },
+  };
+}

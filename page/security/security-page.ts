@@ -1,0 +1,102 @@
+import type { SecuritySummary } from "../../common/security-summary";
+import { el } from "../shell/element";
+import { settingsError } from "../shell/error-texts";
+import { createLatestRequest } from "../shell/latest-request";
+import { namedParts } from "../shell/named-parts";
+import { userText } from "../shell/user-text";
+import { mountKeyringCard } from "./keyring-card";
+import { createOneAtATime } from "./one-at-a-time";
+import { mountPolicyTab } from "./policy-tab";
+
+export interface SecurityHooks {
+  /** Reads the Key Pairs card anew. */
+  refreshVault(): Promise<void>;
+  onPolicyChanged(): void;
+}
+
+const CONNECTION_TABS = {
+  sshTab: { add: "Add SSH", empty: "No SSH connections yet." },
+  databaseTab: { add: "Add database", empty: "No database connections yet." },
+};
+
+/** The frame of the Security settings: what agents can reach, and what they may do. */
+export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
+  const parts = namedParts(section, [
+    ...(["keyring", "keyPairs", "database", "ssh", "paths", "mcp"] as const),
+    ...(["sshTab", "databaseTab", "addConnection", "connections"] as const),
+  ]);
+  const tabs = ["access", "policy"].map((name) => {
+    const tab = section.querySelector<HTMLElement>(`#security-tab-${name}`);
+    const panel = section.querySelector<HTMLElement>(`#security-${name}`);
+    if (!tab || !panel) throw new Error("Missing security control");
+    return { name, tab, panel };
+  });
+  const latest = createLatestRequest();
+  const oneAtATime = createOneAtATime();
+  const policyTab = mountPolicyTab(section, oneAtATime, hooks.onPolicyChanged);
+  const keyringCard = mountKeyringCard(section, oneAtATime, async () => {
+    await hooks.refreshVault();
+    await refresh();
+  });
+  let connectionTab: keyof typeof CONNECTION_TABS = "sshTab";
+  let summary: SecuritySummary | undefined;
+
+  async function refresh() {
+    try {
+      await latest(vantor.security.summary(), paintSummary);
+      await keyringCard.paintIdleLock();
+      await policyTab.refresh();
+    } catch (failure) {
+      const title = settingsError(userText(failure), "The action could not be completed.");
+      keyringCard.showNotice({ variant: "error", title });
+    }
+  }
+
+  function paintSummary(next: SecuritySummary) {
+    summary = next;
+    for (const fact of ["keyring", "keyPairs", "database", "ssh"] as const) {
+      parts[fact].textContent = String(next[fact]);
+    }
+    keyringCard.paint(next.keyringState);
+    paintConnections();
+    const paths = next.paths.map(({ kind, path }) => `${kind} · ${path}`);
+    const accounts = next.mcp.map(({ name, transport, tokenName }) =>
+      [name, transport, tokenName ? `token name ${tokenName}` : "no token name"].join(" · "),
+    );
+    paintLines(parts.paths, paths, "No project or knowledge paths.");
+    paintLines(parts.mcp, accounts, "No MCP accounts.");
+  }
+
+  function paintConnections() {
+    const { add, empty } = CONNECTION_TABS[connectionTab];
+    parts.addConnection.textContent = add;
+    parts.connections.textContent =
+      summary?.keyringState === "unlocked" ? empty : "Unlock Vantor Broker to view connections";
+    for (const tab of ["sshTab", "databaseTab"] as const) {
+      parts[tab].ariaSelected = String(tab === connectionTab);
+    }
+  }
+
+  function showTab(name: string) {
+    for (const { name: each, tab, panel } of tabs) {
+      tab.ariaSelected = String(each === name);
+      panel.hidden = each !== name;
+    }
+  }
+
+  for (const { name, tab } of tabs) tab.addEventListener("click", () => showTab(name));
+  for (const tab of ["sshTab", "databaseTab"] as const) {
+    parts[tab].addEventListener("click", () => {
+      connectionTab = tab;
+      paintConnections();
+    });
+  }
+  void refresh();
+
+  return { refresh, showAccess: () => showTab("access") };
+}
+
+function paintLines(list: HTMLElement, lines: readonly string[], empty: string) {
+  const shown = lines.length > 0 ? lines : [empty];
+  list.replaceChildren(...shown.map((line) => el("li", {}, line)));
+}
