@@ -1,0 +1,312 @@
+import type { FilesystemChangePayload } from "../../common/filesystem-events";
+import type { GitLineTotals, GitStatusEntry } from "../../common/git-status";
+import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
+import { createErrorLine } from "../shell/error-line";
+import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
+import { createTreeListings, type FolderRef } from "../shell/tree-listings";
+import { filterRows, type TreeRow, treeRows } from "../shell/tree-rows";
+import { createTreeView, type RowLook } from "../shell/tree-view";
+import { changedFolders } from "./changed-folders";
+import { createEntryActions, type EntryHooks } from "./entry-actions";
+import { type GitDecorations, indexGitDecorations } from "./git-decorations";
+import { type GitSummaryParts, mountGitSummary } from "./git-summary";
+import { createProjectActions } from "./project-actions";
+import { projectListRow } from "./project-list-row";
+
+export interface FilesParts {
+  filter: HTMLInputElement;
+  filterClear: HTMLButtonElement;
+  /** Shown while there is no project at all; its button opens the first one. */
+  empty: HTMLElement;
+  /** The projects that are not in the tree. */
+  manage: HTMLElement;
+  tree: HTMLElement;
+  error: HTMLElement;
+  git: GitSummaryParts;
+}
+
+export interface FilesHooks extends EntryHooks {
+  activeDocument(): ProjectFileRef | null;
+  onFocus(project: ProjectSummary): void;
+  onProjects(projects: ProjectSummary[]): void;
+  onManageAccess(project: ProjectSummary): void;
+  onOpenSourceControl(): void;
+}
+
+export interface FilesOptions {
+  /** A window that was opened blank focuses no project by itself. */
+  startBlank: boolean;
+}
+
+const MISSING_NOTE =
+  "This project folder is missing on disk. Restore the folder or remove the grant, then use Refresh Files.";
+const EMPTY_NOTE = "This folder has no visible files.";
+
+interface ShownGitStatus {
+  projectId: string | null;
+  entries: readonly GitStatusEntry[] | null;
+  totals: GitLineTotals | null;
+  marks: GitDecorations;
+}
+
+const NO_GIT_STATUS: ShownGitStatus = {
+  projectId: null,
+  entries: null,
+  totals: null,
+  marks: indexGitDecorations([]),
+};
+
+/** The registered projects, and the files of those that are open. */
+export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
+  const state = {
+    projects: [] as ProjectSummary[],
+    focusedId: undefined as string | undefined,
+    /** Projects whose folder is not on the disk. */
+    missing: new Set<string>(),
+    git: NO_GIT_STATUS,
+  };
+  let staysBlank = startBlank;
+  const attempt = createErrorLine(parts.error);
+  const listings = createTreeListings(async (rootId, relativePath) =>
+    sortEntries(await vantor.files.list({ rootId, relativePath })),
+  );
+  const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
+  const tree = createTreeView({
+    host: parts.tree,
+    look,
+    isStop: ({ kind }) => kind !== "root",
+    onActivate: (row) => attempt(() => activate(row)),
+    onToggle: (row) => attempt(() => toggle(row)),
+    onMenu: (row, x, y) => {
+      const project = row.kind === "root" ? projectById(row.rootId) : undefined;
+      openMenu(row.name, project ? projectMenu(project) : entryActions.menu(row), x, y);
+    },
+    onKey: (row, key) => {
+      if (row.kind === "root") return;
+      attempt(() => (key === "F2" ? entryActions.rename(row) : entryActions.trash(row)));
+    },
+  });
+  const entryActions = createEntryActions({ hooks, listings, tree, open });
+  const projectActions = createProjectActions({
+    show: showProjects,
+    focus,
+    onManageAccess: hooks.onManageAccess,
+  });
+
+  const projectById = (id: string) => state.projects.find((project) => project.id === id);
+  const visibleProjects = () => state.projects.filter(({ visible }) => visible);
+  const isPrimary = (id: string) => state.projects[0]?.id === id;
+  const badgeOf = (id: string) => (isPrimary(id) ? "primary" : "root");
+  const projectMenu = (project: ProjectSummary) =>
+    projectActions.menu(project, isPrimary(project.id));
+
+  function paint() {
+    const query = parts.filter.value.trim().toLowerCase();
+    const visible = visibleProjects();
+    const hasTree = visible.some(({ id }) => id === state.focusedId);
+    const listed = state.projects.filter(
+      (project) => !(project.visible && hasTree) && project.name.toLowerCase().includes(query),
+    );
+    parts.filterClear.hidden = parts.filter.value === "";
+    parts.empty.hidden = state.projects.length > 0;
+    parts.manage.hidden = listed.length === 0;
+    parts.manage.replaceChildren(...listed.map(listRow));
+    parts.tree.hidden = !hasTree;
+    paintGitSummary();
+    const roots = visible.map(({ id, name }) => ({ id, name, note: noteFor(id) }));
+    tree.show(hasTree ? filterRows(treeRows(roots, listings), query) : []);
+  }
+
+  function paintGitSummary() {
+    const { projectId, entries, totals } = state.git;
+    const isShown = visibleProjects().some(({ id }) => id === projectId);
+    gitSummary.show(isShown ? entries : null, totals);
+  }
+
+  function listRow(project: ProjectSummary) {
+    return projectListRow(project, badgeOf(project.id), {
+      onChoose: () => attempt(() => focus(project)),
+      onMenu: (x, y) => openMenu(project.name, projectMenu(project), x, y),
+    });
+  }
+
+  function noteFor(projectId: string) {
+    if (state.missing.has(projectId)) return MISSING_NOTE;
+    return listings.get(projectId, "")?.length === 0 ? EMPTY_NOTE : undefined;
+  }
+
+  function look({ kind, rootId, relativePath }: TreeRow): RowLook {
+    const { projectId, marks } = state.git;
+    const decorations = kind === "file" ? marks.files : marks.folders;
+    const decoration = rootId === projectId ? decorations.get(relativePath) : undefined;
+    const git = decoration && { mark: `git-${decoration}`, dot: kind !== "file" };
+    if (kind === "root") return { ...projectLook(rootId), ...git };
+    const active = hooks.activeDocument();
+    const current = active?.rootId === rootId && active.relativePath === relativePath;
+    return { current, ...git };
+  }
+
+  function projectLook(id: string): RowLook {
+    const missing = state.missing.has(id) ? "Folder not found on disk" : undefined;
+    const problem = projectById(id)?.registryError ?? missing;
+    return {
+      current: id === state.focusedId,
+      badge: badgeOf(id),
+      tooltip: problem ?? (isPrimary(id) ? "Primary working directory" : undefined),
+      mark: problem && "tree-problem",
+    };
+  }
+
+  function openMenu(name: string, entries: PopupMenuEntry[], x: number, y: number) {
+    openPopupMenu({ label: `${name} actions`, entries, x, y, attempt, onEscape: tree.focus });
+  }
+
+  async function activate(row: TreeRow) {
+    const project = projectById(row.rootId);
+    if (row.kind === "folder") await toggle(row);
+    else if (row.kind === "file") await hooks.openFile(row.rootId, row.relativePath, row.name);
+    else if (project) await focus(project);
+  }
+
+  async function toggle(row: TreeRow) {
+    if (!row.open) return open(row);
+    listings.setOpen(row.rootId, row.relativePath, false);
+    paint();
+  }
+
+  /** Shows at once what is known of the folder, then what is in it now. */
+  async function open({ rootId, relativePath }: FolderRef) {
+    listings.setOpen(rootId, relativePath, true);
+    paint();
+    if (state.missing.has(rootId)) return;
+    try {
+      await listings.load(rootId, relativePath);
+    } catch (failure) {
+      listings.setOpen(rootId, relativePath, false);
+      throw failure;
+    } finally {
+      paint();
+    }
+  }
+
+  async function focus(project: ProjectSummary) {
+    state.focusedId = project.id;
+    hooks.onFocus(project);
+    await open({ rootId: project.id, relativePath: "" });
+  }
+
+  function setFocus(project: ProjectSummary | undefined) {
+    state.focusedId = project?.id;
+    if (project) listings.setOpen(project.id, "", true);
+  }
+
+  /** Takes over a list of the main process. What is gone or hidden loses the focus. */
+  function takeProjects(projects: ProjectSummary[]) {
+    const known = new Set(projects.map(({ id }) => id));
+    for (const { id } of state.projects) if (!known.has(id)) listings.forget(id, "");
+    state.projects = projects;
+    state.missing = new Set(projects.filter(({ rootMissing }) => rootMissing).map(({ id }) => id));
+    if (!visibleProjects().some(({ id }) => id === state.focusedId)) state.focusedId = undefined;
+  }
+
+  async function showProjects(projects: ProjectSummary[]) {
+    takeProjects(projects);
+    if (!state.focusedId) setFocus(visibleProjects()[0]);
+    hooks.onProjects(projects);
+    await showFocused();
+  }
+
+  async function refresh() {
+    takeProjects(await vantor.projects.list());
+    const [first] = visibleProjects();
+    if (!state.focusedId && first && !staysBlank) {
+      setFocus(first);
+      hooks.onFocus(first);
+    }
+    staysBlank = false;
+    hooks.onProjects(state.projects);
+    await showFocused();
+  }
+
+  async function showFocused() {
+    const id = state.focusedId;
+    const isUnknown = id !== undefined && listings.isOpen(id, "") && !listings.get(id, "");
+    if (isUnknown) await open({ rootId: id, relativePath: "" });
+    else paint();
+  }
+
+  async function addProject() {
+    const known = new Set(state.projects.map(({ id }) => id));
+    const projects = await vantor.projects.add();
+    takeProjects(projects);
+    hooks.onProjects(projects);
+    const added = projects.find(({ id }) => !known.has(id));
+    if (added) await focus(added);
+    else paint();
+  }
+
+  async function reload(folders: FolderRef[]) {
+    const lost = await listings.reload(folders.filter(({ rootId }) => !state.missing.has(rootId)));
+    paint();
+    return lost;
+  }
+
+  async function refreshTree() {
+    const lost = await reload(listings.openFolders());
+    const lostProject = lost.find(({ relativePath }) => relativePath === "");
+    if (lostProject) throw lostProject.failure;
+  }
+
+  async function applyFilesystemSync({ changes = [], root }: FilesystemChangePayload) {
+    if (root?.kind === "root-missing") state.missing.add(root.rootId);
+    if (root?.kind === "root-restored") state.missing.delete(root.rootId);
+    for (const { kind, rootId, relativePath } of changes) {
+      if (kind === "remove" && relativePath !== "") listings.forget(rootId, relativePath);
+    }
+    const folders = changedFolders(changes, listings);
+    const restored = listings.openFolders().filter(({ rootId }) => rootId === root?.rootId);
+    await reload([...folders, ...restored]);
+    if (changes.length > 0) hooks.onTreeChanged();
+  }
+
+  parts.filter.addEventListener("input", paint);
+  parts.filterClear.addEventListener("click", () => {
+    parts.filter.value = "";
+    parts.filter.focus();
+    paint();
+  });
+  parts.empty.querySelector("button")?.addEventListener("click", () => attempt(addProject));
+
+  return {
+    /** Settles when the first list was shown, or its failure told. */
+    ready: attempt(refresh),
+    refresh,
+    refreshTree: () => attempt(refreshTree),
+    applyFilesystemSync,
+    async addProject() {
+      await attempt(addProject);
+      tree.focus();
+    },
+    /** The editor shows another document. */
+    markActive: tree.refresh,
+    setGitStatus(
+      projectId: string | null,
+      entries: readonly GitStatusEntry[] | null,
+      totals: GitLineTotals | null = null,
+    ) {
+      state.git = { projectId, entries, totals, marks: indexGitDecorations(entries ?? []) };
+      paintGitSummary();
+      tree.refresh();
+    },
+  };
+}
+
+/** Folders first; upper and lower case count alike. */
+function sortEntries(entries: ProjectListingEntry[]): ProjectListingEntry[] {
+  const keyed = entries.map((entry) => ({ entry, key: entry.name.toUpperCase() }));
+  keyed.sort((a, b) => {
+    if (a.entry.directory !== b.entry.directory) return a.entry.directory ? -1 : 1;
+    return a.key < b.key ? -1 : Number(a.key > b.key);
+  });
+  return keyed.map(({ entry }) => entry);
+}

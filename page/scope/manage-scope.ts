@@ -1,0 +1,175 @@
+import type { ScopeDraftView, ScopeRow, ScopeTab } from "../../common/scope";
+import { safeProductMessage } from "../shell/error-texts";
+import { openPopupMenu } from "../shell/popup-menu";
+import { userText } from "../shell/user-text";
+import { type CandidateFilter, type ScopeActions, scopeSection } from "./scope-section";
+import { scopeSummary } from "./scope-texts";
+
+export interface ScopeParts {
+  dialog: HTMLDialogElement;
+  close: HTMLButtonElement;
+  tabs: Record<ScopeTab, HTMLButtonElement>;
+  content: HTMLElement;
+  error: HTMLElement;
+  summary: HTMLElement;
+  cancel: HTMLButtonElement;
+  save: HTMLButtonElement;
+}
+
+const NO_FILTER: CandidateFilter = { recent: false, search: "" };
+
+/** One opening of the dialog. Answers that arrive after it was closed find another one here. */
+function createSession(tab: ScopeTab) {
+  return {
+    tab,
+    view: undefined as ScopeDraftView | undefined,
+    error: "",
+    busy: true,
+    filters: { workspace: NO_FILTER, knowledge: NO_FILTER },
+  };
+}
+
+/** Chooses the folders that agents may work in and refer to. Nothing is stored before it is saved. */
+export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
+  const { scope } = vantor;
+  const { dialog, content, error, summary, tabs } = parts;
+  let session = createSession("workspace");
+
+  const actions: ScopeActions = {
+    addFolders: () => change((draft) => scope.addFolders(draft)),
+    addCandidate: (token) => change((draft) => scope.addCandidate({ ...draft, token })),
+    remove: (token) => change((draft) => scope.remove({ ...draft, token })),
+    setPrimary: (token) => change((draft) => scope.setPrimary({ ...draft, token })),
+    changeRoot: () => change((draft) => scope.changeRoot(draft)),
+    openRowMenu,
+    filter(changes) {
+      const { filters, tab } = session;
+      filters[tab] = { ...filters[tab], ...changes };
+      draw();
+    },
+  };
+
+  async function open(tab: ScopeTab) {
+    if (dialog.open) return;
+    session = createSession(tab);
+    const own = session;
+    draw();
+    dialog.showModal();
+    await settle(async () => {
+      const view = await scope.begin();
+      if (own === session) own.view = view;
+      else cancelDraft(view);
+    });
+  }
+
+  /** One request at a time, each answered by the draft as it then is. */
+  async function change(
+    request: (draft: { draftId: string; tab: ScopeTab }) => Promise<ScopeDraftView>,
+  ) {
+    const { view, tab, busy } = session;
+    if (!view || busy) return;
+    const own = session;
+    await settle(async () => {
+      own.view = await request({ draftId: view.draftId, tab });
+    });
+  }
+
+  async function save() {
+    const { view, busy } = session;
+    if (!view || busy) return;
+    const own = session;
+    await settle(async () => {
+      const { applied, draft, error } = await scope.apply({ draftId: view.draftId });
+      own.view = draft ?? view;
+      own.error = error ?? "";
+      if (!applied) return;
+      if (own === session) close();
+      onApplied();
+    });
+  }
+
+  async function settle(action: () => Promise<void>) {
+    const own = session;
+    Object.assign(own, { busy: true, error: "" });
+    draw();
+    try {
+      await action();
+    } catch (failure) {
+      own.error = safeProductMessage(userText(failure));
+    }
+    own.busy = false;
+    draw();
+  }
+
+  function close() {
+    session = createSession(session.tab);
+    dialog.close();
+  }
+
+  function discard() {
+    const { view } = session;
+    close();
+    if (view) cancelDraft(view);
+  }
+
+  function cancelDraft({ draftId }: ScopeDraftView) {
+    scope.cancel({ draftId }).catch(() => undefined);
+  }
+
+  function openRowMenu({ token, primary }: ScopeRow, opener: HTMLElement) {
+    const { left, bottom } = opener.getBoundingClientRect();
+    openPopupMenu({
+      label: opener.ariaLabel ?? "",
+      entries: [
+        ...(primary ? [] : [{ label: "Set as Primary", run: () => actions.setPrimary(token) }]),
+        { label: "Remove from Workspace Scope", run: () => actions.remove(token) },
+      ],
+      x: left,
+      y: bottom,
+      attempt: async (action) => {
+        await action();
+      },
+      onEscape: () => opener.focus(),
+    });
+  }
+
+  function draw() {
+    const { view, tab, busy, filters } = session;
+    for (const [name, button] of Object.entries(tabs)) {
+      button.ariaSelected = String(name === tab);
+      button.tabIndex = name === tab ? 0 : -1;
+    }
+    const focusedKey = content.contains(document.activeElement)
+      ? (document.activeElement as HTMLElement).dataset.key
+      : undefined;
+    content.replaceChildren(...(view ? scopeSection(view, tab, filters[tab], actions) : []));
+    if (focusedKey) focusAgain(focusedKey);
+    content.ariaBusy = String(busy);
+    summary.textContent = view ? scopeSummary(view, tab) : "";
+    error.textContent = session.error || view?.error || "";
+    error.hidden = error.textContent === "";
+    parts.save.disabled = busy || !view;
+  }
+
+  /** What had the keyboard may be gone, such as a candidate that was just added. */
+  function focusAgain(key: string) {
+    const element = content.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]:enabled`);
+    (element ?? content.querySelector<HTMLElement>("button:enabled"))?.focus();
+  }
+
+  for (const [tab, button] of Object.entries(tabs)) {
+    button.addEventListener("click", () => {
+      session.tab = tab as ScopeTab;
+      draw();
+    });
+  }
+  parts.save.addEventListener("click", save);
+  parts.cancel.addEventListener("click", discard);
+  parts.close.addEventListener("click", discard);
+  dialog.addEventListener("cancel", (event) => {
+    event.preventDefault();
+    discard();
+  });
+
+  return { open };
+}

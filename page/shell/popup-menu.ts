@@ -1,0 +1,108 @@
+import { el } from "./element";
+import type { Attempt } from "./error-line";
+
+export interface PopupMenuItem {
+  label: string;
+  run(): unknown;
+}
+
+export type PopupMenuEntry = PopupMenuItem | "separator";
+
+export interface PopupMenuOptions {
+  /** What the menu is about, for those who can't see it. */
+  label: string;
+  entries: readonly PopupMenuEntry[];
+  /** In the window, in pixels. */
+  x: number;
+  y: number;
+  /** Runs what was chosen. */
+  attempt: Attempt;
+  /** Escape gives the keyboard back to where the menu was opened from. */
+  onEscape?: () => void;
+}
+
+const EDGE = 4;
+
+let closeOpenMenu: (() => void) | undefined;
+
+/** A menu that the page draws itself. One is open at most. */
+export function openPopupMenu(options: PopupMenuOptions): void {
+  const { label, entries, x, y, attempt, onEscape } = options;
+  closeOpenMenu?.();
+  const menu = el("div", { className: "popup-menu", role: "menu", ariaLabel: label });
+  menu.addEventListener("contextmenu", (event) => event.preventDefault());
+  // Views that lie above the page step aside for it.
+  menu.dataset.nativeOverlay = "";
+  menu.append(...entries.map((entry) => (entry === "separator" ? separator() : item(entry))));
+
+  function separator() {
+    return el("div", { className: "popup-menu-separator", role: "separator" });
+  }
+
+  function item({ label: text, run }: PopupMenuItem) {
+    const choose = () => {
+      close();
+      attempt(run);
+    };
+    const properties = { type: "button", role: "menuitem", tabIndex: -1 } as const;
+    return el("button", { ...properties, onclick: choose }, text);
+  }
+
+  const listening = new AbortController();
+  function close() {
+    listening.abort();
+    menu.remove();
+    closeOpenMenu = undefined;
+  }
+
+  function moveFocus(event: KeyboardEvent) {
+    const items = [...menu.querySelectorAll<HTMLElement>("button")];
+    const at = items.indexOf(document.activeElement as HTMLElement);
+    const next = {
+      ArrowDown: at + 1,
+      ArrowUp: at < 0 ? -1 : at - 1,
+      Home: 0,
+      End: -1,
+      Tab: at,
+    }[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    items.at(next % items.length)?.focus();
+  }
+
+  const { signal } = listening;
+  const first = { signal, capture: true };
+  document.addEventListener(
+    "keydown",
+    (event) => {
+      if (event.key === "Escape") {
+        // A dialog below would take it as its own.
+        event.preventDefault();
+        event.stopPropagation();
+        close();
+        onEscape?.();
+      } else if (menu.contains(event.target as Node)) {
+        moveFocus(event);
+      }
+    },
+    first,
+  );
+  document.addEventListener(
+    "pointerdown",
+    (event) => {
+      if (event.button === 0 && !menu.contains(event.target as Node)) close();
+    },
+    first,
+  );
+  window.addEventListener("blur", close, { signal });
+  window.addEventListener("resize", close, { signal });
+
+  // Whatever stands outside an open dialog can't be reached.
+  const host = document.activeElement?.closest("dialog[open]") ?? document.body;
+  host.append(menu);
+  const { width, height } = menu.getBoundingClientRect();
+  menu.style.left = `${Math.max(EDGE, Math.min(x, window.innerWidth - width - EDGE))}px`;
+  menu.style.top = `${Math.max(EDGE, Math.min(y, window.innerHeight - height - EDGE))}px`;
+  menu.querySelector<HTMLElement>("button")?.focus();
+  closeOpenMenu = close;
+}

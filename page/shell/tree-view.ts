@@ -1,0 +1,310 @@
+import { el } from "./element";
+import { fileIcon, resolveFileIcon } from "./file-icons";
+import { type IsStop, parentRow, rowBeside, rowForKey, rowForText } from "./tree-navigation";
+import type { TreeRow } from "./tree-rows";
+
+/** What a panel adds to the looks of a row. */
+export interface RowLook {
+  tooltip?: string;
+  badge?: string;
+  /** Colours the name. */
+  mark?: string;
+  /** Shows that the mark stands for something below. */
+  dot?: boolean;
+  /** The one that is worked on. */
+  current?: boolean;
+}
+
+export interface TreeViewOptions {
+  /** Scrolls, and is the tree for those who can't see it. */
+  host: HTMLElement;
+  look(row: TreeRow): RowLook;
+  /** Chosen by click or Enter. */
+  onActivate(row: TreeRow): void;
+  /** Opens a closed row or closes an open one. */
+  onToggle(row: TreeRow): void;
+  /** A menu for the row is wanted at this place of the window. */
+  onMenu(row: TreeRow, x: number, y: number): void;
+  /** Keys of the panel's own. */
+  onKey?(row: TreeRow, key: string): void;
+  /** Where the arrow keys stop; everywhere when left out. */
+  isStop?: IsStop;
+}
+
+export type TreeView = ReturnType<typeof createTreeView>;
+
+const ROW_HEIGHT = 24;
+/** Drawn above and below what is seen, so that scrolling shows no gaps. */
+const SPARE_ROWS = 8;
+const TYPING_PAUSE_MS = 700;
+const MENU_OFFSET = 12;
+
+type Place = Pick<TreeRow, "rootId" | "relativePath">;
+
+interface DrawnRow {
+  row: TreeRow;
+  element: HTMLElement;
+  /** Everything that the element shows: it is drawn anew when this differs. */
+  looks: string;
+}
+
+/** A tree of any length: only the rows that are seen are in the page. */
+export function createTreeView(options: TreeViewOptions) {
+  const { host, look, onActivate, onToggle, onMenu, onKey } = options;
+  const isStop: IsStop = (row) => row.kind !== "note" && (options.isStop?.(row) ?? true);
+  const content = el("div", { className: "tree-rows", role: "presentation" });
+  const drawn = new Map<string, DrawnRow>();
+  /** Notes run over several lines; their heights are known once they are drawn. */
+  const noteHeights = new Map<string, number>();
+  let rows: readonly TreeRow[] = [];
+  let notes: number[] = [];
+  let selected: Place | undefined;
+  let selectedIndex = -1;
+  let typed = "";
+  let typingTimer: ReturnType<typeof setTimeout> | undefined;
+
+  host.replaceChildren(content);
+  host.addEventListener("scroll", render, { passive: true });
+  new ResizeObserver(render).observe(host);
+
+  function heightOf(index: number) {
+    const row = rows[index] as TreeRow;
+    return row.kind === "note" ? (noteHeights.get(rowKey(row)) ?? ROW_HEIGHT) : ROW_HEIGHT;
+  }
+
+  function topOf(index: number) {
+    let top = index * ROW_HEIGHT;
+    for (const note of notes) if (note < index) top += heightOf(note) - ROW_HEIGHT;
+    return top;
+  }
+
+  function rowAt(y: number) {
+    let [first, last] = [0, rows.length - 1];
+    while (first < last) {
+      const middle = Math.ceil((first + last) / 2);
+      if (topOf(middle) <= y) first = middle;
+      else last = middle - 1;
+    }
+    return first;
+  }
+
+  function render() {
+    const first = Math.max(0, rowAt(host.scrollTop) - SPARE_ROWS);
+    const last = Math.min(rows.length, rowAt(host.scrollTop + host.clientHeight) + 1 + SPARE_ROWS);
+    const indexes = new Set(
+      Array.from({ length: Math.max(0, last - first) }, (_, at) => first + at),
+    );
+    // It may have the keyboard: out of the page it would lose it.
+    if (selectedIndex >= 0) indexes.add(selectedIndex);
+
+    const hadFocus = host.contains(document.activeElement);
+    const keys = new Set<string>();
+    const elements = [...indexes]
+      .sort((a, b) => a - b)
+      .map((index) => {
+        const row = rows[index] as TreeRow;
+        const key = rowKey(row);
+        keys.add(key);
+        const element = elementFor(row, key);
+        element.style.top = `${topOf(index)}px`;
+        element.tabIndex = index === selectedIndex ? 0 : -1;
+        element.ariaSelected = String(index === selectedIndex);
+        return element;
+      });
+    for (const [key, { element }] of drawn) {
+      if (keys.has(key)) continue;
+      element.remove();
+      drawn.delete(key);
+    }
+    placeInOrder(elements);
+    if (measureNotes()) return render();
+    content.style.height = `${topOf(rows.length)}px`;
+    host.tabIndex = selectedIndex >= 0 ? -1 : 0;
+    if (hadFocus && !host.contains(document.activeElement)) focus();
+  }
+
+  function elementFor(row: TreeRow, key: string): HTMLElement {
+    const shown = look(row);
+    const looks = JSON.stringify([row, shown]);
+    const known = drawn.get(key);
+    if (known?.looks === looks) return known.element;
+    const element = drawRow(row, shown);
+    element.dataset.key = key;
+    known?.element.remove();
+    drawn.set(key, { row, element, looks });
+    return element;
+  }
+
+  function placeInOrder(elements: HTMLElement[]) {
+    let next = content.firstChild;
+    for (const element of elements) {
+      if (element === next) next = next.nextSibling;
+      else content.insertBefore(element, next);
+    }
+  }
+
+  /** True when a height was not what it was taken for. */
+  function measureNotes() {
+    let changed = false;
+    for (const note of notes) {
+      const key = rowKey(rows[note] as TreeRow);
+      const height = drawn.get(key)?.element.offsetHeight;
+      if (!height || height === noteHeights.get(key)) continue;
+      noteHeights.set(key, height);
+      changed = true;
+    }
+    return changed;
+  }
+
+  function indexOf(place: Place | undefined) {
+    if (!place) return -1;
+    const { rootId, relativePath } = place;
+    return rows.findIndex(
+      (row) => row.relativePath === relativePath && row.rootId === rootId && row.kind !== "note",
+    );
+  }
+
+  function rowOfEvent({ target }: Event) {
+    const key = (target as Element).closest<HTMLElement>("[data-key]")?.dataset.key;
+    return key === undefined ? undefined : drawn.get(key)?.row;
+  }
+
+  function focus() {
+    const row = rows[selectedIndex];
+    const element = row && drawn.get(rowKey(row))?.element;
+    (element ?? host).focus({ preventScroll: true });
+  }
+
+  function select(place: Place | undefined, index = indexOf(place)) {
+    selected = place;
+    selectedIndex = index;
+    render();
+  }
+
+  function moveTo(index: number | undefined) {
+    const row = index === undefined ? undefined : rows[index];
+    if (index === undefined || !row) return;
+    const top = topOf(index);
+    const bottom = top + heightOf(index);
+    if (top < host.scrollTop) host.scrollTop = top;
+    else if (bottom > host.scrollTop + host.clientHeight)
+      host.scrollTop = bottom - host.clientHeight;
+    select(row, index);
+    focus();
+  }
+
+  host.addEventListener("mousedown", (event) => {
+    // The row takes the keyboard, not the button in it.
+    if (rowOfEvent(event)) event.preventDefault();
+    delete host.dataset.keys;
+  });
+  host.addEventListener("click", (event) => {
+    const row = rowOfEvent(event);
+    if (!row || row.kind === "note") return;
+    select(row);
+    focus();
+    if ((event.target as Element).closest(".tree-chevron")) onToggle(row);
+    else onActivate(row);
+  });
+  host.addEventListener("contextmenu", (event) => {
+    event.preventDefault();
+    const row = rowOfEvent(event);
+    if (row) openMenu(row, event.clientX, event.clientY);
+  });
+
+  function openMenu(row: TreeRow, x: number, y: number) {
+    if (row.kind === "note") return;
+    select(row);
+    onMenu(row, x, y);
+  }
+
+  host.addEventListener("keydown", (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    // A ring shows where the keyboard is, once it is used.
+    host.dataset.keys = "";
+    const { key } = event;
+    const current = selectedIndex;
+    const row = rows[current];
+    if (key === "ContextMenu" || (key === "F10" && event.shiftKey)) {
+      const place = row && drawn.get(rowKey(row))?.element.getBoundingClientRect();
+      if (place) openMenu(row, place.left + MENU_OFFSET, place.top + MENU_OFFSET);
+    } else if (key === "Enter") {
+      const chosen = row ?? rows.find(isStop);
+      if (chosen) onActivate(chosen);
+    } else if (row && (key === "ArrowLeft" || key === "ArrowRight")) {
+      stepSideways(row, current, key);
+    } else if (row && ["F2", "Delete"].includes(key)) {
+      onKey?.(row, key);
+    } else if (key.length === 1 && key !== " ") {
+      moveTo(rowForText(rows, current, typedWith(key), isStop));
+    } else {
+      const pageSize = Math.floor(host.clientHeight / ROW_HEIGHT) - 1;
+      const next = rowForKey(rows, current, key, isStop, pageSize);
+      if (next === undefined) return;
+      moveTo(next);
+    }
+    event.preventDefault();
+  });
+
+  function stepSideways(row: TreeRow, index: number, key: "ArrowLeft" | "ArrowRight") {
+    if (row.kind !== "file" && row.open === (key === "ArrowLeft")) onToggle(row);
+    else if (key === "ArrowLeft") moveTo(parentRow(rows, index));
+    else if (row.open && rows[index + 1]?.kind !== "note") moveTo(index + 1);
+  }
+
+  function typedWith(letter: string) {
+    clearTimeout(typingTimer);
+    typingTimer = setTimeout(() => {
+      typed = "";
+    }, TYPING_PAUSE_MS);
+    typed += letter;
+    return typed;
+  }
+
+  return {
+    /** Draws what changed; scroll position and keyboard stay where they are. */
+    show(next: readonly TreeRow[]) {
+      rows = next;
+      notes = next.flatMap((row, index) => (row.kind === "note" ? [index] : []));
+      select(selected);
+    },
+    /** The rows are the same but may look different. */
+    refresh: render,
+    /** Also a row that is not there yet. */
+    select: (place: Place | undefined) => select(place),
+    selected: () => selected,
+    /** The row that takes the selection over when this one disappears. */
+    beside: (row: TreeRow) => rowBeside(rows, indexOf(row)),
+    focus,
+  };
+}
+
+function rowKey({ kind, rootId, relativePath }: TreeRow) {
+  return kind === "note" ? `${rootId} note` : `${rootId}\n${relativePath}`;
+}
+
+function drawRow(row: TreeRow, look: RowLook): HTMLElement {
+  if (row.kind === "note") return el("p", { className: "tree-note" }, row.name);
+  const name = el("button", { type: "button", tabIndex: -1, className: "tree-name" }, row.name);
+  name.title = look.tooltip ?? row.name;
+  const element = el(
+    "div",
+    {
+      role: "treeitem",
+      className: `tree-row tree-${row.kind}`,
+      ariaLevel: String(row.depth + 1),
+      ariaPosInSet: String(row.position),
+      ariaSetSize: String(row.siblings),
+    },
+    el("span", { className: "tree-chevron" }),
+    fileIcon(resolveFileIcon(row.name, row.kind !== "file", row.open)),
+    name,
+  );
+  element.style.setProperty("--depth", String(row.depth));
+  if (row.kind !== "file") element.ariaExpanded = String(row.open);
+  if (look.current) element.ariaCurrent = "true";
+  if (look.mark) element.classList.add(look.mark);
+  if (look.badge) element.append(el("span", { className: "tree-badge" }, look.badge));
+  if (look.dot) element.append(el("span", { className: `tree-dot ${look.mark}` }));
+  return element;
+}
