@@ -1,0 +1,219 @@
+import { afterEach, expect, test } from "vitest";
+import type { KeyringEntry, KeyringState } from "../common/keyring";
+import type { PolicyDecision } from "../common/settings";
+import { effectivePolicy } from "../main/security/policy-table";
+import { openStage, type Stage } from "./stage";
+
+const SHOP = "00000000-0000-4000-8000-000000000001";
+const BANK = "00000000-0000-4000-8000-000000000002";
+
+let stage: Stage | undefined;
+afterEach(() => stage?.close());
+
+const secret = (name: string, projectId: string | null = null): KeyringEntry => ({
+  ...{ name, scope: projectId ? "project" : "global", projectId, description: "" },
+});
+
+/** The page on a small main process of its own, which holds these secrets. */
+async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
+  const main = {
+    state,
+    entries,
+    users: [] as string[],
+    preferences: new Map<string, PolicyDecision>(),
+    safeguard: { enabled: true, patterns: [] as string[], operation: "BLOCK" },
+  };
+  const status = () => ({ state: main.state });
+  const policy = () => ({
+    domains: effectivePolicy(main.preferences),
+    unknown: "block",
+    safeguard: main.safeguard,
+  });
+  const secrets = () => main.entries.map((entry) => ({ ...entry, sshKey: entry.name === "key" }));
+  stage = await openStage({
+    script: `
+      import { mountKeyring } from "./security/keyring-panel";
+      import { mountSecurity } from "./security/security-page";
+      import { installConfirm } from "./shell/dialogs";
+      const byId = (id) => document.getElementById(id);
+      const [section] = document.querySelectorAll("#settings-security");
+      const confirm = byId("vantor-confirm");
+      document.body.replaceChildren(section, confirm);
+      document.body.style.overflow = "auto";
+      section.hidden = false;
+      installConfirm({
+        dialog: confirm, message: byId("vantor-confirm-message"),
+        cancel: byId("vantor-confirm-cancel"), accept: byId("vantor-confirm-accept"),
+      });
+      const part = (name) => byId("keyring-" + name);
+      const keyring = mountKeyring({
+        tabs: part("tabs"), add: part("add"), importEnv: part("import"), list: part("list"),
+        notice: part("notice"), error: part("error"), dialogHost: part("dialogs"),
+        status: part("status"), passphrase: part("passphrase"), create: part("create"),
+        unlock: part("unlock"), lock: part("lock"),
+      }, () => undefined);
+      keyring.refreshProjects([{ id: "${SHOP}", name: "Shop" }, { id: "${BANK}", name: "Bank" }]);
+      mountSecurity(section, { refreshVault: keyring.refresh, onPolicyChanged() {} });
+    `,
+    answers: {
+      "vantor:keyring:status": status,
+      "vantor:keyring:list": () => main.entries,
+      "vantor:keyring:dependents": () =>
+        main.users.map((alias) => ({ alias, kind: "ssh", use: "SSH private key" })),
+      "vantor:keyring:create": () => {
+        main.state = "unlocked";
+        return status();
+      },
+      "vantor:keyring:unlock": () => {
+        throw new Error("Vault could not be opened");
+      },
+      "vantor:keyring:put": (payload) => {
+        const { name } = payload as KeyringEntry;
+        main.entries = [...main.entries, secret(name)];
+        return status();
+      },
+      "vantor:keyring:delete": () => {
+        main.entries = [];
+        return status();
+      },
+      "vantor:keyring:attach-ssh-key": () => ({
+        ...{ ok: true, attachmentId: "attached", fileName: "web.pem", keyType: "ssh-rsa" },
+      }),
+      "vantor:keyring:save-attached": () => ({ ok: true, message: "Created SSH private key web." }),
+      "vantor:settings:get": () => ({ keyringIdleLockMinutes: 30 }),
+      "vantor:security:summary": () => ({
+        ...{ keyring: "", keyringState: main.state, keyPairs: main.entries.length },
+        ...{ ssh: 0, database: 0, connections: [], secrets: secrets(), paths: [], mcp: [] },
+      }),
+      "vantor:security:policy": policy,
+      "vantor:security:set-preference": () => ({
+        ...{ ok: false, message: "That preference cannot widen the policy.", policy: policy() },
+      }),
+      "vantor:security:safeguard-set": (payload) => {
+        Object.assign(main.safeguard, payload);
+        return { ok: true, message: "Secret Safeguard disabled.", policy: policy() };
+      },
+    },
+  });
+  const { page, sent } = stage;
+  page.setDefaultTimeout(10_000);
+  const payloads = (channel: string) =>
+    sent.filter((request) => request.channel === channel).map(({ payload }) => payload);
+  return { page, main, payloads };
+}
+
+test("creates a keyring only with the same passphrase twice", async () => {
+  const { page, payloads } = await openSecurity("absent");
+  const [passphrase, confirm] = [
+    page.locator("[data-part=passphrase]"),
+    page.getByLabel("Confirm"),
+  ];
+  await page.getByText("Create the keyring to store Key Pairs.").waitFor();
+  await passphrase.fill("one");
+  await confirm.fill("two");
+  await confirm.press("Enter");
+  await page.getByText("Passphrases do not match").waitFor();
+  await confirm.fill("one");
+  await confirm.press("Enter");
+  await page.getByText("The keyring is unlocked.").waitFor();
+  await page.getByText("No global Key Pairs yet. Use Add key pair to create one.").waitFor();
+  expect(payloads("vantor:keyring:create")).toEqual([{ passphrase: "one" }]);
+  expect(await passphrase.inputValue()).toBe("");
+});
+
+test("says that the passphrase was wrong, and keeps nothing of it", async () => {
+  const { page } = await openSecurity("locked");
+  await page.locator("[data-part=passphrase]").fill("wrong");
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByText("The passphrase was not accepted. Check it and try again.").waitFor();
+  expect(await page.locator("[data-part=passphrase]").inputValue()).toBe("");
+});
+
+test("an unreadable vault is told, not offered as new", async () => {
+  const { page } = await openSecurity("error");
+  await page.getByText("The keyring file could not be read. It has not been changed.").waitFor();
+});
+
+test("adds a secret after checking its name, or a key file under any", async () => {
+  const { page, payloads } = await openSecurity("unlocked", [secret("TAKEN")]);
+  const add = page.getByRole("button", { name: "Add key pair" });
+  await add.click();
+  const dialog = page.getByRole("dialog", { name: "Add key pair" });
+  const save = dialog.getByText("Create encrypted item");
+  const name = dialog.getByLabel("Reference name");
+  for (const [typed, problem] of [
+    ["", "Enter a reference name."],
+    ["a b", "Use letters, numbers, dots, dashes or underscores for the name."],
+    ["TAKEN", "A key pair named TAKEN already exists here."],
+    ["NEW", "Enter a value, or import a private key file."],
+  ] as const) {
+    await name.fill(typed);
+    await save.click();
+    await dialog.getByText(problem).waitFor();
+  }
+  await dialog.getByLabel("Value").fill("top secret");
+  await save.click();
+  await page.getByText("Created NEW.").waitFor();
+  const put = { name: "NEW", scope: "global", description: "", value: "top secret" };
+  expect(payloads("vantor:keyring:put")).toEqual([put]);
+  expect(await page.content()).not.toContain("top secret");
+
+  await add.click();
+  await dialog.getByRole("button", { name: "Import private key…" }).click();
+  await dialog.getByText("Attached: web.pem (ssh-rsa).").waitFor();
+  await save.click();
+  await page.getByText("Created SSH private key web.").waitFor();
+  expect(payloads("vantor:keyring:save-attached")).toMatchObject([{ name: "", replace: false }]);
+});
+
+test("a secret in use is deleted only after a tick, and never moved", async () => {
+  const { page, main, payloads } = await openSecurity("unlocked", [secret("key")]);
+  main.users = ["a", "b", "c", "d", "e", "f"];
+  await page.getByRole("button", { name: "Move to…" }).click();
+  await page.getByText("key cannot be moved while a, b, c, d and others use it.").waitFor();
+  expect(await page.getByRole("button", { name: "Move", exact: true }).isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: "Delete" }).click();
+  const dialog = page.getByRole("dialog", { name: "Delete Key Pair" });
+  const accept = dialog.getByRole("button", { name: "Delete" });
+  await dialog.getByText("d (SSH private key) and 2 more.").waitFor();
+  expect(await accept.isDisabled()).toBe(true);
+  await dialog.getByRole("checkbox").check();
+  await accept.click();
+  await page.getByText("Deleted key.").waitFor();
+  expect(payloads("vantor:keyring:delete")).toEqual([
+    { name: "key", scope: "global", acknowledgeDependents: true },
+  ]);
+});
+
+test("secrets of projects that are gone have a tab of their own", async () => {
+  const { page } = await openSecurity("unlocked", [secret("old", "gone"), secret("new", BANK)]);
+  await page.getByRole("tab", { name: "Unavailable projects" }).click();
+  await page.getByText("project unavailable").waitFor();
+  expect(await page.getByRole("button", { name: "Add key pair" }).isDisabled()).toBe(true);
+  await page.getByRole("tab", { name: "Bank" }).click();
+  await page.getByText("new", { exact: true }).waitFor();
+});
+
+test("a refused preference snaps back, and the safeguard is not switched off by accident", async () => {
+  const { page, payloads } = await openSecurity("locked");
+  await page.getByRole("tab", { name: "Global Policy" }).click();
+  const push = page.getByLabel("My preference for Push");
+  await push.selectOption("allow");
+  await page.getByText("That preference cannot widen the policy.").waitFor();
+  expect(await push.inputValue()).toBe("ask");
+  const force = page.getByLabel("My preference for Force push / reset hard");
+  expect(await force.locator("option").allTextContents()).toEqual(["block"]);
+
+  const safeguard = page.getByRole("checkbox", { name: "Secret Safeguard" });
+  await safeguard.click();
+  await page.getByText("Turn off Secret Safeguard?").waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => safeguard.isChecked()).toBe(true);
+  expect(payloads("vantor:security:safeguard-set")).toEqual([]);
+  await safeguard.click();
+  await page.getByRole("button", { name: "Turn off" }).click();
+  await page.getByText("Secret Safeguard disabled.").waitFor();
+  expect(await page.getByText("OFF", { exact: true }).count()).toBe(5);
+});
