@@ -21,7 +21,7 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
     entries,
     users: [] as string[],
     preferences: new Map<string, PolicyDecision>(),
-    safeguard: { enabled: true, patterns: [] as string[], operation: "BLOCK" },
+    safeguard: { enabled: true, patterns: [], operation: "BLOCK" },
   };
   const status = () => ({ state: main.state });
   const policy = () => ({
@@ -215,5 +215,5 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   await safeguard.click();
   await page.getByRole("button", { name: "Turn off" }).click();
   await page.getByText("Secret Safeguard disabled.").waitFor();
-  expect(await page.getByText("OFF", { exact: true }).count()).toBe(5);
+  expect(await safeguard.isChecked()).toBe(false);
 });
