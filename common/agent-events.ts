@@ -19,10 +19,13 @@ export interface AgentNotice {
   settings?: "mcp" | "security" | "account";
 }
 
-/** What happens in a conversation, as it happens. */
-export type AgentEvent = { conversationId: string } & (
-  | { kind: "text" | "status" | "exit"; text: string }
+type ConversationEvent =
+  /** Whole lines of the reply, without the last line feed. */
+  | { kind: "text"; text: string }
+  | { kind: "status" | "exit"; text: string }
   | { kind: "activity"; activity: ActivitySignal }
   | { kind: "subagent"; subagent: SubagentView }
-  | ({ kind: "notice" } & AgentNotice)
-);
+  | ({ kind: "notice" } & AgentNotice);
+
+/** What happens in a conversation, as it happens. */
+export type AgentEvent = { conversationId: string } & ConversationEvent;

@@ -1,4 +1,9 @@
 import type { Services } from "../services";
+import { registerAgentHostRequests } from "./agent-channels";
+import { registerComposerRequests } from "./composer-channels";
 
 /** Registers every request channel of this subsystem. */
-export function registerAgentRequests(_services: Services): void {}
+export function registerAgentRequests(services: Services): void {
+  registerAgentHostRequests(services);
+  registerComposerRequests(services);
+}

@@ -1,8 +1,124 @@
+import { type Lazy, lazy } from "../../base/lazy";
+import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
+import type { AgentNotice } from "../../common/agent-events";
+import { vaultFilePath } from "../security/vault-file";
 import type { Services } from "../services";
+import { type AgentHost, createAgentHost } from "./agent-host";
+import { developmentFixture } from "./agent-launch";
+import { type AppTree, createAppTree } from "./app-tree";
+import { type ComposerSession, createComposerSession } from "./composer-session";
+import { createEventFeed } from "./event-feed";
+import { createJobsSession, type JobsStore } from "./jobs-store";
+import { ensureProjectBlueprint } from "./project-blueprint";
+import type { ProviderAdapters } from "./provider-adapter";
+import { quietly } from "./quietly";
+import { seedVantorSkills } from "./seed-skills";
+import { composerSkillRoots, type SkillRoot } from "./skills";
+import { createTurnPermissions } from "./turn-permissions";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled as the services arrive
-export interface AgentServices {}
+export interface AgentServices {
+  /** Each provider joins here when it is wired. One that is missing is never chosen. */
+  agentProviders: ProviderAdapters;
+  appTree: AppTree;
+  requireAgentHost: Lazy<AgentHost>;
+  requireJobs: Lazy<JobsStore>;
+  requireComposer: Lazy<ComposerSession>;
+  /** Shows every window the focused project's jobs. */
+  publishJobs(): void;
+  emitAgentNotice(conversationId: string, notice: AgentNotice): void;
+  /** The project that the open conversation works in. */
+  conversationProjectRoot(): Promise<{ id: string; name: string; path: string } | null>;
+  /** Puts the shared documents in order: after start-up, and when a project was added. */
+  reconcileAppVantor(): Promise<void>;
+}
 
-export function createAgentServices(_services: Services): AgentServices {
-  return {};
+export function createAgentServices(services: Services): AgentServices {
+  const { broadcast, desktop, userDataRoot } = services;
+  const agentProviders: ProviderAdapters = {};
+  const appTree = createAppTree(userDataRoot, services.projectRoots);
+  const emit = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
+
+  const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
+
+  function publishJobs() {
+    void quietly(async () =>
+      broadcast(JOBS_EVENT_CHANNEL, await requireJobs().list(focusedProjectId())),
+    );
+  }
+
+  const requireJobs = lazy(() => createJobsSession({ userDataRoot, onChange: publishJobs }));
+
+  const requireAgentHost: Lazy<AgentHost> = lazy(() => {
+    const host = createAgentHost({
+      ...{ userDataRoot, appTree, emit, fixture: developmentFixture },
+      projects: services.projectRoots,
+      providers: agentProviders,
+      jobs: requireJobs(),
+      attachments: {
+        preview: (...message) => requireComposer().preview(...message),
+        commit: (message) => requireComposer().commit(message),
+        move: (...ids) => requireComposer().move(...ids),
+        readRoots: (...ids) => requireComposer().readRoots(...ids),
+      },
+      safeguardTurn: (text) => services.requireSecurity().turn(text),
+      async safeguardPatterns() {
+        const { safeguard } = await services.requireSecurity().policy();
+        return [...safeguard.patterns, ...safeguard.organizationPatterns];
+      },
+      knowledgePaths: services.knowledgeFolders.agentVisibleKnowledgePaths,
+      onJobEnd: (jobToken) => services.approvals.clearJob(jobToken),
+      authorizeProjectAccess: services.authorizeProjectAccess,
+      finishProjectAccess: (...turn) => services.requireProjectAccess().finishTurn(...turn),
+      ...createTurnPermissions(services),
+    });
+    void quietly(host.syncPrimary);
+    return host;
+  });
+
+  async function conversationProjectRoot() {
+    const workspace = await requireAgentHost.existing()?.workspace();
+    if (!workspace?.available || workspace.rootId === null) return null;
+    return services.projectAccessProject(workspace.rootId).catch(() => null);
+  }
+
+  async function skillRoots(): Promise<SkillRoot[]> {
+    const [roots, summaries, knowledgePaths] = await Promise.all([
+      services.projectRoots.loadProjects(),
+      services.projectRoots.listProjects(),
+      services.knowledgeFolders.agentVisibleKnowledgePaths(),
+    ]);
+    const projects = roots.map((root) => ({
+      ...root,
+      name: summaries.find(({ id }) => id === root.id)?.name || root.id,
+    }));
+    return composerSkillRoots({
+      ...{ userDataRoot, projects, knowledgePaths },
+      activeProjectId: focusedProjectId(),
+    });
+  }
+
+  const requireComposer = lazy(() =>
+    createComposerSession({
+      ...{ userDataRoot, desktop, skillRoots },
+      focusedProject: conversationProjectRoot,
+      focusedConversation: () => requireAgentHost.existing()?.status().conversationId ?? null,
+      vaultFile: vaultFilePath(userDataRoot),
+      listSecrets: () => services.requireKeyring().list(),
+      loadConnections: async () => (await services.loadConnections?.()) ?? [],
+    }),
+  );
+
+  return {
+    ...{ agentProviders, appTree, requireAgentHost, requireJobs, requireComposer },
+    ...{ publishJobs, conversationProjectRoot },
+    emitAgentNotice: (conversationId, notice) =>
+      emit({ conversationId, kind: "notice", ...notice }),
+    reconcileAppVantor: () =>
+      quietly(async () => {
+        await seedVantorSkills(userDataRoot);
+        const projectRoots = (await services.projectRoots.loadProjects()).map(({ path }) => path);
+        await appTree.reconcile({ projectRoots });
+        for (const path of projectRoots) await ensureProjectBlueprint(appTree.root, path);
+      }),
+  };
 }

@@ -1,0 +1,48 @@
+import * as channels from "../../bridge/channels";
+import { handle, ignored, passOn } from "../core/requests";
+import type { Services } from "../services";
+import { parseFocusGrant } from "./agent-requests";
+
+/** The agent host parses its payloads itself, so that every caller meets the same checks. */
+export function registerAgentHostRequests(services: Services): void {
+  const { projectRoots, publishJobs, requireAgentHost, requireJobs } = services;
+  const host = requireAgentHost;
+
+  handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
+  handle(channels.AGENT_WORKSPACE_CHANNEL, ignored, () => host().workspace());
+  handle(channels.AGENT_HISTORY_CHANNEL, ignored, () => host().history());
+
+  handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {
+    const roots = await projectRoots.loadProjects();
+    if (!roots.some(({ id }) => id === rootId)) throw new Error("Rejected project update");
+    const status = await host().focusGrant(rootId);
+    publishJobs();
+    return status;
+  });
+  handle(channels.AGENT_CLEAR_FOCUS_CHANNEL, ignored, async () => {
+    const status = await host().syncPrimary();
+    publishJobs();
+    return status;
+  });
+
+  handle(channels.AGENT_SEND_CHANNEL, passOn, (payload) => host().send(payload));
+  handle(channels.AGENT_FOLLOW_UP_CHANNEL, passOn, (payload) => host().followUp(payload));
+  handle(channels.AGENT_SAFEGUARD_CONTINUE_CHANNEL, passOn, (payload) =>
+    host().continueSafeguard(payload),
+  );
+  handle(channels.AGENT_SAFEGUARD_DISMISS_CHANNEL, ignored, () => host().dismissSafeguard());
+  handle(channels.AGENT_CANCEL_CHANNEL, ignored, () => host().cancel());
+
+  handle(channels.AGENT_NEW_CHAT_CHANNEL, ignored, () => host().newChat());
+  handle(channels.AGENT_OPEN_CHAT_CHANNEL, passOn, (payload) => host().openChat(payload));
+  handle(channels.AGENT_DELETE_CHAT_CHANNEL, passOn, (payload) => host().deleteChat(payload));
+
+  handle(channels.AGENT_BUILD_PLAN_CHANNEL, ignored, () => host().buildPlan());
+  handle(channels.AGENT_PLAN_ACTION_CHANNEL, passOn, (payload) => host().planAction(payload));
+  handle(channels.AGENT_PLAN_READ_CHANNEL, ignored, () => host().readPlan());
+  handle(channels.AGENT_DISMISS_PLAN_CTA_CHANNEL, ignored, () => host().dismissPlanCta());
+
+  handle(channels.JOBS_LIST_CHANNEL, ignored, () =>
+    requireJobs().list(host().status().focusedRootId),
+  );
+}

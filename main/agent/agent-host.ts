@@ -1,0 +1,260 @@
+import { randomUUID } from "node:crypto";
+import type {
+  AgentConversationSendRequest,
+  AgentStatus,
+  AgentWorkspaceContext,
+} from "../../common/agent-status";
+import type { ConversationHistory } from "../../common/conversations";
+import type { PlanAction, PlanPreview } from "../../common/plans";
+import type { ProjectCapability } from "../../common/project-access";
+import { redactAttachmentPaths } from "../../common/user-display";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import { chooseLaunch } from "./agent-launch";
+import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-requests";
+import { createConversationLanes } from "./conversation-lanes";
+import { createConversationLedger } from "./conversation-ledger";
+import { resolveExecution } from "./execution-project";
+import { createPlanActions, parsePlanAction } from "./plan-actions";
+import { createPlanKeeper } from "./plan-keeper";
+import { createProjectFocus } from "./project-focus";
+import { PROVIDER_ORDER } from "./provider-adapter";
+import { isProviderUsable } from "./provider-choice";
+import { quietly } from "./quietly";
+import { createSafeguardHold } from "./safeguard-hold";
+import { createTurnEnds } from "./turn-end";
+import { createTurnEvents } from "./turn-events";
+import { createTurnStart, type SendResult } from "./turn-start";
+
+const REFUSAL = "Rejected agent request";
+
+export type AgentHost = ReturnType<typeof createAgentHost>;
+
+/** Runs the turns of every conversation and keeps what was said. Requests come in as they are. */
+export function createAgentHost(input: AgentHostInputs) {
+  const { appTree, projects, providers, userDataRoot } = input;
+  const lanes = createConversationLanes((jobToken) => input.onJobEnd?.(jobToken));
+  const ledger = createConversationLedger(userDataRoot);
+  const events = createTurnEvents(input, lanes, ledger);
+  const plans = createPlanKeeper(input, appTree, ledger, events);
+  const ends = createTurnEnds(input, lanes, ledger, events, plans);
+  const safeguard = createSafeguardHold(input.safeguardTurn);
+  const focus = createProjectFocus(input);
+  /** The conversation that the user has open. */
+  const active = { id: randomUUID() as string };
+  const { send } = createTurnStart({
+    ...{ input, lanes, ledger, events, ends },
+    safeguard,
+    active,
+  });
+  const recovered = quietly(plans.recoverOrphanedExecutions);
+  const planActions = createPlanActions({
+    ...{ input, appTree, lanes, ledger, events, send, recovered },
+  });
+  const followingUp = new Set<string>();
+  let adoptedStoredChat = false;
+
+  lanes.ensure(active.id);
+
+  function statusOf(conversationId: string): AgentStatus {
+    const lane = lanes.lane(conversationId);
+    return {
+      conversationId,
+      state: lane?.turn ? "running" : "idle",
+      mode: lane?.mode ?? null,
+      focusedRootId: focus.rootId(),
+      provider: providerAvailability(),
+      planCta: ledger.planCta(conversationId),
+    };
+  }
+
+  function providerAvailability(): AgentStatus["provider"] {
+    if (input.fixture?.() || PROVIDER_ORDER.some((id) => isProviderUsable(providers, id))) {
+      return "ready";
+    }
+    return chooseLaunch(undefined).kind === "missing" ? "unavailable" : "unwired";
+  }
+
+  const sentStatus = ({ conversationId, held }: SendResult): AgentStatus => ({
+    ...statusOf(conversationId),
+    ...(held && { safeguard: "blocked" }),
+  });
+
+  function requireKnownChat(conversationId: string) {
+    if (!lanes.lane(conversationId) || ledger.isDeleted(conversationId)) throw new Error(REFUSAL);
+  }
+
+  function cancel(conversationId: string): AgentStatus {
+    const turn = lanes.lane(conversationId)?.turn;
+    if (turn) ends.cancel(turn);
+    return statusOf(conversationId);
+  }
+
+  /** Ends the running turn and goes on in the same conversation. */
+  async function followUp(payload: unknown): Promise<AgentStatus> {
+    const { conversationId, ...request } = parseAgentFollowUp(payload);
+    requireKnownChat(conversationId);
+    if (!lanes.isRunning(conversationId) || followingUp.has(conversationId)) {
+      throw new Error("That conversation is not accepting a follow-up.");
+    }
+    followingUp.add(conversationId);
+    try {
+      cancel(conversationId);
+      return sentStatus(await send(request, { conversationId }));
+    } finally {
+      followingUp.delete(conversationId);
+    }
+  }
+
+  /** Sends the message that the safeguard holds back. */
+  async function continueSafeguard(payload: unknown): Promise<AgentStatus> {
+    const request: AgentConversationSendRequest = parseAgentFollowUp(payload);
+    const { conversationId, mode, text } = request;
+    if (conversationId !== active.id || !safeguard.isHeld(request)) {
+      throw new Error("Dozo Zodod review is no longer active for this chat.");
+    }
+    return sentStatus(await send({ mode, text }, { conversationId, continueHeld: true }));
+  }
+
+  function open(conversationId: string): AgentStatus {
+    if (conversationId !== active.id) safeguard.release();
+    active.id = conversationId;
+    lanes.ensure(conversationId);
+    void quietly(() => ledger.noteActive(conversationId));
+    return statusOf(conversationId);
+  }
+
+  async function deleteChat(payload: unknown): Promise<AgentStatus> {
+    const conversationId = parseOpenChat(payload);
+    if (lanes.isBusy(conversationId)) throw new Error("Stop this chat before deleting it.");
+    await ledger.noteDeleted(conversationId);
+    if (conversationId === active.id) {
+      active.id = randomUUID();
+      lanes.ensure(active.id);
+    }
+    return statusOf(active.id);
+  }
+
+  async function history(): Promise<ConversationHistory> {
+    const { activeId, conversations } = await ledger.history();
+    for (const { id } of conversations) lanes.ensure(id);
+    // Only the first look says where the user left off; a turn elsewhere must not move them.
+    if (!adoptedStoredChat) {
+      adoptedStoredChat = true;
+      active.id = activeId ?? active.id;
+    }
+    const isListed = conversations.some(({ id }) => id === active.id);
+    return {
+      activeId: isListed ? active.id : null,
+      conversations: conversations.map((conversation) => ({
+        ...conversation,
+        turns: conversation.turns.map((turn) =>
+          turn.role === "user" ? { ...turn, text: redactAttachmentPaths(turn.text) } : turn,
+        ),
+      })),
+    };
+  }
+
+  async function workspace(): Promise<AgentWorkspaceContext> {
+    await ledger.ready();
+    const conversationId = active.id;
+    const boundId = ledger.projectGrantId(conversationId);
+    const common = { conversationId, bound: boundId !== null, focusedRootId: focus.rootId() };
+    try {
+      const project = await resolveExecution(projects, boundId);
+      return { ...common, rootId: project?.id ?? null, available: true };
+    } catch {
+      return { ...common, rootId: boundId, available: false };
+    }
+  }
+
+  async function actOnPlan(action: PlanAction): Promise<AgentStatus> {
+    return statusOf(await planActions.act(action, active.id));
+  }
+
+  /** Ends every turn that holds the project, and whatever providers keep of its conversations. */
+  function revokeProjectAccess(projectId: string, capability?: ProjectCapability): void {
+    for (const turn of lanes.runningTurns()) {
+      const holds = turn.accesses.some(
+        (access) =>
+          access.projectId === projectId && (capability !== "write" || access.writeAllowed),
+      );
+      if (holds) ends.abandon(turn, "Project access revoked");
+    }
+    void quietly(async () => {
+      const { conversations } = await ledger.history();
+      const ofProject = conversations.filter((each) => each.projectId === projectId);
+      for (const provider of Object.values(providers)) {
+        for (const { id } of ofProject) void quietly(() => provider.release?.(id));
+      }
+    });
+  }
+
+  return {
+    /** At once, for whoever shows or checks it; a plan is known only once the ledger is loaded. */
+    status: () => statusOf(active.id),
+    /** The same once everything is known. */
+    async currentStatus(): Promise<AgentStatus> {
+      await quietly(ledger.ready);
+      return statusOf(active.id);
+    },
+    anyRunning: () => lanes.runningTurns().length > 0,
+    /** The one job that a program started by an agent can belong to; null when it is not clear. */
+    runningJob(): { jobId: string; conversationId: string } | null {
+      const running = lanes.runningTurns();
+      const turn =
+        running.find(({ conversationId }) => conversationId === active.id) ??
+        (running.length === 1 ? running[0] : undefined);
+      return turn ? { jobId: turn.jobToken, conversationId: turn.conversationId } : null;
+    },
+
+    send: async (payload: unknown) => sentStatus(await send(parseAgentSend(payload))),
+    followUp,
+    continueSafeguard,
+    dismissSafeguard(): AgentStatus {
+      safeguard.release();
+      return statusOf(active.id);
+    },
+    cancel: () => cancel(active.id),
+
+    newChat(): AgentStatus {
+      safeguard.release();
+      return open(randomUUID());
+    },
+    async openChat(payload: unknown): Promise<AgentStatus> {
+      const conversationId = parseOpenChat(payload);
+      requireKnownChat(conversationId);
+      return open(conversationId);
+    },
+    deleteChat,
+    history,
+    workspace,
+
+    buildPlan: () => actOnPlan("execute"),
+    planAction: async (payload: unknown) => actOnPlan(parsePlanAction(payload)),
+    readPlan: (): Promise<PlanPreview> => planActions.read(active.id),
+    async dismissPlanCta(): Promise<AgentStatus> {
+      await ledger.dismissPlanCta(active.id);
+      return statusOf(active.id);
+    },
+
+    /** Fails for a project that is not registered. */
+    async focusGrant(rootId: string): Promise<AgentStatus> {
+      await focus.focus(rootId);
+      return statusOf(active.id);
+    },
+    /** The primary project becomes the focused one. After every change of the projects. */
+    async syncPrimary(): Promise<AgentStatus> {
+      await focus.focusPrimary();
+      return statusOf(active.id);
+    },
+    revokeProjectAccess,
+
+    /** For quitting: every turn ends at once and in silence, and what was said is written. */
+    async stopAll(): Promise<void> {
+      for (const turn of lanes.runningTurns()) lanes.end(turn);
+      for (const provider of Object.values(providers)) void quietly(() => provider.cancel());
+      await quietly(ledger.flush);
+      await quietly(() => input.jobs?.idle());
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { constants, type Dirent } from "node:fs";
+import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+
+/** Every regular file below a folder. Links are not followed, and what can't be read is left out. */
+export async function listFiles(folder: string): Promise<string[]> {
+  const entries = await entriesOf(folder);
+  const found = await Promise.all(
+    entries.map(async (entry) => {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) return listFiles(path);
+      return entry.isFile() ? [path] : [];
+    }),
+  );
+  return found.flat();
+}
+
+export async function entriesOf(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => []);
+}
+
+/** The Markdown files that lie directly in a folder. */
+export async function listMarkdown(folder: string): Promise<string[]> {
+  const files = (await entriesOf(folder)).filter((entry) => entry.isFile());
+  return files
+    .map(({ name }) => join(folder, name))
+    .filter((path) => extname(path).toLowerCase() === ".md");
+}
+
+export async function sameBytes(one: string, other: string): Promise<boolean> {
+  try {
+    const [first, second] = await Promise.all([stat(one), stat(other)]);
+    if (first.size !== second.size) return false;
+    const [left, right] = await Promise.all([readFile(one), readFile(other)]);
+    return left.equals(right);
+  } catch {
+    return false;
+  }
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+export async function isDirectory(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+}
+
+/** The path itself when it is free, else with a number before its ending. */
+export async function uniqueDestination(path: string): Promise<string> {
+  const ending = extname(path);
+  const stem = path.slice(0, path.length - ending.length);
+  for (let number = 1; number < 10_000; number += 1) {
+    const candidate = number === 1 ? path : `${stem}-${number}${ending}`;
+    if (!(await exists(candidate))) return candidate;
+  }
+  return `${stem}-${Date.now()}${ending}`;
+}
+
+/** Never replaces anything: agents may write into the same folders meanwhile. */
+export async function moveFile(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  try {
+    await link(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
+    // Another disk, or one without hard links.
+    await copyFile(from, to, constants.COPYFILE_EXCL);
+  }
+  await rm(from);
+}
+
+/** Removes what is empty, from the bottom up, the folder itself last. */
+export async function removeEmptyDirs(folder: string): Promise<void> {
+  for (const entry of await entriesOf(folder)) {
+    if (entry.isDirectory()) await removeEmptyDirs(join(folder, entry.name));
+  }
+  await rmdir(folder).catch(() => undefined);
+}

@@ -1,0 +1,179 @@
+import { mkdir, readFile, realpath, rm, rmdir } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { writeAtomicFile } from "../../base/atomic-file";
+import { hasTraversal } from "../../base/path-containment";
+import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
+import {
+  exists,
+  isDirectory,
+  listFiles,
+  listMarkdown,
+  moveFile,
+  removeEmptyDirs,
+  sameBytes,
+  uniqueDestination,
+} from "./app-tree-files";
+import { applyPlanStatusYaml, hasStatusYaml, planStatusFolder } from "./plan-document";
+
+/** What agents and the user share. Older copies lie below `.md` and in the projects. */
+const VANTOR_KINDS = ["handoff", "blueprints", "plans"];
+
+/** They belong to an index that may still be in use where it lies. */
+const INDEX_FILES = [
+  ...["workspace_index.sqlite", "workspace_index.sqlite-wal", "workspace_index.sqlite-shm"],
+  ...["workspace_index.sqlite-journal", "workspace_schema.sql"],
+];
+
+export interface ReconcileAction {
+  action: "create_dir" | "dedupe" | "move" | "quarantine" | "status_fix";
+  from?: string;
+  to: string;
+  detail?: string;
+}
+
+/** What a run did. The file keeps the last run that did more than make folders. */
+export interface ReconcileReport {
+  dryRun: boolean;
+  ranAt: string;
+  actions: ReconcileAction[];
+  errors: string[];
+}
+
+export interface ReconcileOptions {
+  /** Only reports. */
+  dryRun?: boolean;
+  now?: Date;
+  projectRoots?: readonly string[];
+}
+
+/** Gathers older copies of the shared documents into one folder tree, and puts plans in order. */
+export async function reconcileVantorRoot(
+  root: string,
+  { dryRun = false, now = new Date(), projectRoots = [] }: ReconcileOptions = {},
+): Promise<ReconcileReport> {
+  const ranAt = now
+    .toISOString()
+    .replace(/\.\d+Z$/, "Z")
+    .replaceAll(":", "-");
+  const report: ReconcileReport = { dryRun, ranAt, actions: [], errors: [] };
+  const legacyRoot = join(root, ".md");
+
+  async function act(action: ReconcileAction, work: () => Promise<unknown>) {
+    report.actions.push(action);
+    if (!dryRun) await work();
+  }
+
+  async function move(from: string, to: string, detail?: string) {
+    const target = dryRun ? to : await uniqueDestination(to);
+    const action = { action: "move", from, to: target, ...(detail && { detail }) } as const;
+    await act(action, () => moveReporting(from, target));
+  }
+
+  async function moveReporting(from: string, to: string) {
+    try {
+      await moveFile(from, to);
+    } catch (error) {
+      report.errors.push(`Could not move ${from}: ${(error as Error).message}`);
+    }
+  }
+
+  async function quarantine(file: string, detail: string) {
+    const inside = relative(root, file);
+    const name = isAbsolute(inside) || hasTraversal(inside) ? basename(file) : inside;
+    const to = join(root, "_reconcile", ranAt, name);
+    await act({ action: "quarantine", from: file, to, detail }, async () =>
+      moveReporting(file, await uniqueDestination(to)),
+    );
+  }
+
+  async function mergeTree(from: string, to: string) {
+    for (const file of await listFiles(from)) {
+      const destination = join(to, relative(from, file));
+      if (!(await exists(destination))) {
+        await move(file, destination);
+      } else if (await sameBytes(file, destination)) {
+        const detail = "identical copy already in the app .vantor layout";
+        await act({ action: "dedupe", from: file, to: destination, detail }, () => rm(file));
+      } else if (basename(file).toLowerCase() === "readme.md") {
+        await quarantine(file, "older README differs from the app .vantor copy");
+      } else {
+        await move(file, destination, "name conflict; kept both");
+      }
+    }
+  }
+
+  async function quarantineLegacyStrays() {
+    for (const file of await listFiles(legacyRoot)) {
+      const [first = "", ...below] = relative(legacyRoot, file).toLowerCase().split(sep);
+      const stays = below.length === 0 ? INDEX_FILES.includes(first) : VANTOR_KINDS.includes(first);
+      if (!stays) await quarantine(file, "not part of the app .vantor layout");
+    }
+  }
+
+  async function placeLoosePlans() {
+    for (const file of await listMarkdown(join(root, "plans"))) {
+      const status = planStatusFolder(await readFile(file, "utf8"));
+      const target = join(root, "plans", status, basename(file));
+      await move(file, target, "plan outside a status folder");
+    }
+  }
+
+  async function fixPlanStatus(status: PlanStatus) {
+    for (const file of await listMarkdown(join(root, "plans", status))) {
+      const text = await readFile(file, "utf8");
+      if (hasStatusYaml(text) && planStatusFolder(text) === status) continue;
+      const action = { action: "status_fix", from: file, to: file } as const;
+      await act({ ...action, detail: `status: ${status}` }, () =>
+        writeAtomicFile(file, applyPlanStatusYaml(text, status)).catch(() =>
+          report.errors.push(`Could not update status in ${file}`),
+        ),
+      );
+    }
+  }
+
+  for (const folder of vantorFolders(root)) {
+    if (await isDirectory(folder)) continue;
+    await act({ action: "create_dir", to: folder }, () => mkdir(folder, { recursive: true }));
+  }
+  for (const kind of VANTOR_KINDS) await mergeTree(join(legacyRoot, kind), join(root, kind));
+  await quarantineLegacyStrays();
+  const projectFolders = (await Promise.all(projectRoots.map(ownKindFolders))).flat();
+  for (const { kind, folder } of projectFolders) await mergeTree(folder, join(root, kind));
+  await placeLoosePlans();
+  for (const status of PLAN_STATUSES) await fixPlanStatus(status);
+  if (dryRun) return report;
+
+  await removeEmptyDirs(legacyRoot);
+  for (const { folder } of projectFolders) {
+    await removeEmptyDirs(folder);
+    // Normally it holds the project's own settings and stays.
+    await rmdir(dirname(folder)).catch(() => undefined);
+  }
+  if (report.actions.some(({ action }) => action !== "create_dir")) {
+    const log = join(root, "_reconcile", "reconcile-log.json");
+    await writeAtomicFile(log, `${JSON.stringify(report, undefined, 2)}\n`);
+  }
+  return report;
+}
+
+/**
+ * The shared documents of one project. A project may come from anywhere, and a link in it could
+ * lead to any folder of the user, whose files would then be moved away: links don't count.
+ */
+async function ownKindFolders(project: string): Promise<{ kind: string; folder: string }[]> {
+  const real = await realpath(project).catch(() => project);
+  const folders = VANTOR_KINDS.map((kind) => ({ kind, folder: join(real, ".vantor", kind) }));
+  const isOwn = await Promise.all(
+    folders.map(async ({ folder }) => (await realpath(folder).catch(() => undefined)) === folder),
+  );
+  return folders.filter((_folder, index) => isOwn[index]);
+}
+
+export async function ensureVantorTree(root: string): Promise<void> {
+  await Promise.all(vantorFolders(root).map((folder) => mkdir(folder, { recursive: true })));
+}
+
+function vantorFolders(root: string): string[] {
+  const plans = PLAN_STATUSES.map((status) => join("plans", status));
+  return ["handoff", "blueprints", ...plans].map((folder) => join(root, folder));
+}

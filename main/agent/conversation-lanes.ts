@@ -1,0 +1,175 @@
+import type { AgentActivity } from "../../common/agent-activity";
+import type { AgentMode } from "../../common/agent-status";
+import type { TurnProjectAccess } from "./provider-permissions";
+import { quietly } from "./quietly";
+
+export interface Stoppable {
+  stop(): void;
+}
+
+/** A plan that is being carried out. Whoever ends the turn moves the plan on. */
+export interface PlanExecution {
+  path: string;
+  /** The conversation that took it; another than the plan's own after a change of provider. */
+  conversationId?: string;
+  /** The plan has been moved on, or is about to be. */
+  settled: boolean;
+}
+
+/** One message on its way through an agent, from acceptance to the one end that it has. */
+export interface Turn {
+  readonly conversationId: string;
+  readonly turnId: number;
+  /** Names the turn to approvals, tool servers and the browser. */
+  readonly jobToken: string;
+  readonly mode: AgentMode;
+  /** Or "fixture". */
+  readonly providerId: string;
+  /** Aborted as soon as the turn is over. */
+  readonly signal: AbortSignal;
+  /**
+   * Stops with the turn, and at once when the turn is over already. Call the answer when it has
+   * ended by itself.
+   */
+  keep(resource: Stoppable): () => void;
+  readonly plan: PlanExecution | undefined;
+
+  /** The projects that it may reach or is asking for, its own first. */
+  accesses: TurnProjectAccess[];
+  /** Missing while it has no job. */
+  activity: AgentActivity | undefined;
+  /** The last that was said; it may tell why the turn failed. */
+  lastLine: string;
+  /** What the agent handed in with its plan tool. */
+  submittedPlan: string | undefined;
+  /** Puts an agent's words about locked tools right. */
+  mendText: ((text: string) => string) | undefined;
+}
+
+/** What the host knows of one conversation since the start. */
+export interface ConversationLane {
+  readonly conversationId: string;
+  /** Missing while the conversation is idle. */
+  turn: Turn | undefined;
+  /** Of the last accepted turn. */
+  mode: AgentMode | null;
+  /** Something has been said. */
+  hasHistory: boolean;
+  /** The last that was said. */
+  lastNotice: string;
+}
+
+export interface TurnStart {
+  mode: AgentMode;
+  providerId: string;
+  plan?: PlanExecution | undefined;
+}
+
+export type ConversationLanes = ReturnType<typeof createConversationLanes>;
+
+/**
+ * Which conversations run. A turn begins with `accept` and is over with `end`, which is true for one
+ * caller only: that one tells the user. Whatever still reports to the turn afterwards is too late.
+ */
+export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
+  const lanes = new Map<string, ConversationLane>();
+  /** A message is being looked at, but not accepted yet. */
+  const reserved = new Set<string>();
+  /** Goes up with the beginning and with the end of each turn, so that no id comes twice. */
+  const generations = new Map<string, number>();
+  const closers = new WeakMap<Turn, () => void>();
+
+  function ensure(conversationId: string): ConversationLane {
+    const known = lanes.get(conversationId);
+    if (known) return known;
+    const lane = { conversationId, turn: undefined, mode: null, hasHistory: false, lastNotice: "" };
+    lanes.set(conversationId, lane);
+    return lane;
+  }
+
+  function nextGeneration(conversationId: string) {
+    const generation = (generations.get(conversationId) ?? 0) + 1;
+    generations.set(conversationId, generation);
+    return generation;
+  }
+
+  const isRunning = (conversationId: string) => lanes.get(conversationId)?.turn !== undefined;
+
+  const isBusy = (conversationId: string) =>
+    isRunning(conversationId) || reserved.has(conversationId);
+
+  /** Keeps a second message out until the first is accepted or turned down. */
+  function reserve(conversationId: string): () => void {
+    if (isBusy(conversationId)) {
+      throw new Error("That conversation is already working.");
+    }
+    reserved.add(conversationId);
+    return () => reserved.delete(conversationId);
+  }
+
+  function accept(conversationId: string, start: TurnStart): Turn {
+    const { turn, close } = openTurn(conversationId, nextGeneration(conversationId), start);
+    closers.set(turn, close);
+    Object.assign(ensure(conversationId), { turn, mode: turn.mode });
+    return turn;
+  }
+
+  /** False when the turn was over before. */
+  function end(turn: Turn): boolean {
+    const lane = ensure(turn.conversationId);
+    if (lane.turn !== turn) return false;
+    lane.turn = undefined;
+    nextGeneration(turn.conversationId);
+    closers.get(turn)?.();
+    void quietly(() => onJobEnd(turn.jobToken));
+    return true;
+  }
+
+  return {
+    ensure,
+    lane: (conversationId: string) => lanes.get(conversationId),
+    isRunning,
+    /** Also while a message is only being looked at. */
+    isBusy,
+    runningTurns: () => [...lanes.values()].flatMap(({ turn }) => turn ?? []),
+    isCurrent: (turn: Turn) => lanes.get(turn.conversationId)?.turn === turn,
+    reserve,
+    accept,
+    end,
+  };
+}
+
+function openTurn(
+  conversationId: string,
+  turnId: number,
+  { mode, providerId, plan }: TurnStart,
+): { turn: Turn; close(): void } {
+  const controller = new AbortController();
+  const kept = new Set<Stoppable>();
+  const turn: Turn = {
+    conversationId,
+    turnId,
+    jobToken: `${conversationId}#${turnId}`,
+    mode,
+    providerId,
+    signal: controller.signal,
+    keep(resource) {
+      if (controller.signal.aborted) void quietly(() => resource.stop());
+      else kept.add(resource);
+      return () => kept.delete(resource);
+    },
+    plan,
+    accesses: [],
+    activity: undefined,
+    lastLine: "",
+    submittedPlan: undefined,
+    mendText: undefined,
+  };
+  return {
+    turn,
+    close() {
+      controller.abort();
+      for (const resource of kept) void quietly(() => resource.stop());
+    },
+  };
+}

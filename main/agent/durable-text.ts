@@ -1,0 +1,43 @@
+/**
+ * Chats and jobs are kept in plain files. A text that may hold a secret is not kept at all, since
+ * nobody can tell where in it the secret ends.
+ */
+const SECRET_MARKERS = [
+  ...["password", "secret", "api_key", "api key"],
+  ...["access_token", "private key"],
+];
+
+const REDACTED = "[redacted]";
+
+export const MAX_TURN_LENGTH = 100_000;
+
+/** A text of a conversation as it may be stored. Line feeds and tabs stay. */
+export function durableConversationText(text: string): string {
+  if (hasMarker(text, [...SECRET_MARKERS, "bearer "])) return REDACTED;
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+  return text.replace(/[\0-\x08\x0b-\x1f]/g, " ").slice(0, MAX_TURN_LENGTH);
+}
+
+/** A text of a job as it may be stored: one line. Tabs stay. */
+export function durableJobText(text: string, maxLength = 240): string {
+  if (hasMarker(text, SECRET_MARKERS)) return REDACTED;
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+  return text.replace(/[\0-\x08\x0a-\x1f]/g, " ").slice(0, maxLength);
+}
+
+/** Empty where a redacted text would say nothing. */
+export function durableJobLabel(text: string, maxLength?: number): string {
+  const durable = durableJobText(text, maxLength);
+  return durable === REDACTED ? "" : durable;
+}
+
+/** Empty for files whose very name is better not written down. */
+export function durableJobPath(path: string): string {
+  const isSensitive = hasMarker(path, [".env", "credential", "secret", "private_key"]);
+  return isSensitive ? "" : durableJobLabel(path, 512);
+}
+
+function hasMarker(text: string, markers: readonly string[]) {
+  const lowerCased = text.toLowerCase();
+  return markers.some((marker) => lowerCased.includes(marker));
+}

@@ -1,0 +1,20 @@
+import { shortChatTitle } from "../../common/chat-title";
+import { visibleUserText } from "../../common/user-display";
+import { durableJobText } from "./durable-text";
+
+const MAX_TITLE_LENGTH = 160;
+
+/** The first words that the user typed. */
+export function jobTitleFromPrompt(message: string): string {
+  return durableJobText(shortChatTitle(jobTitlePromptText(message)), MAX_TITLE_LENGTH);
+}
+
+/** The user's words also from a message whose list of attachments was cut off or damaged. */
+function jobTitlePromptText(message: string): string {
+  const opening = message.indexOf("<vantor-display-json>");
+  const visible = visibleUserText(message);
+  if (opening < 0 || visible !== message) return visible;
+  const [, text = ""] = /"text"\s*:\s*"((?:[^"\\]|\\.)*)/s.exec(message.slice(opening)) ?? [];
+  const escapes: Record<string, string> = { n: "\n", r: "\r", t: "\t" };
+  return text.replace(/\\(.)/gs, (_escape, letter) => escapes[letter] ?? letter).trim();
+}

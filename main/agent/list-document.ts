@@ -1,0 +1,34 @@
+/**
+ * Writes a JSON document that is one long list after a few fields. Such a file grows with every chat
+ * and is saved several times a second while agents work. Records are never changed in place, so the
+ * text of each is kept, and only records that are new since the last time are written out anew.
+ */
+export function createListDocument<R extends object>(
+  listKey: string,
+  /** What of a record is stored, in the order of the file. */
+  view: (record: R) => object = (record) => record,
+) {
+  const written = new WeakMap<R, Buffer>();
+
+  function textOf(record: R): Buffer {
+    const known = written.get(record);
+    if (known) return known;
+    // Line feeds within texts are escaped: each one here begins a line of the document.
+    const text = JSON.stringify(view(record), undefined, 2).replaceAll("\n", "\n    ");
+    const body = Buffer.from(`    ${text}`);
+    written.set(record, body);
+    return body;
+  }
+
+  return (fields: object, records: readonly R[]): Buffer => {
+    const frame = `${JSON.stringify({ ...fields, [listKey]: [] }, undefined, 2)}\n`;
+    if (records.length === 0) return Buffer.from(frame);
+    const end = frame.lastIndexOf("]");
+    const pieces = records.flatMap((record, index) => [index === 0 ? FIRST : NEXT, textOf(record)]);
+    const [before, after] = [frame.slice(0, end), frame.slice(end)];
+    return Buffer.concat([Buffer.from(before), ...pieces, Buffer.from(`\n  ${after}`)]);
+  };
+}
+
+const FIRST = Buffer.from("\n");
+const NEXT = Buffer.from(",\n");

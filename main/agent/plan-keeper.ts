@@ -1,0 +1,92 @@
+import type { TurnOutcome } from "../../common/conversations";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import type { AppTree } from "./app-tree";
+import { listMarkdown } from "./app-tree-files";
+import type { Conversation } from "./conversation";
+import type { ConversationLedger } from "./conversation-ledger";
+import { planDisplayName, planRelativeDirectory } from "./plan-paths";
+import { quietly } from "./quietly";
+import type { TurnEvents } from "./turn-events";
+
+const SAVE_REFUSALS = {
+  empty: "The plan has no final response to save. Ask for a complete final plan.",
+  not_a_plan: "",
+  invalid:
+    "The reply is not an executable plan, so nothing was saved. Ask for a complete plan with its steps.",
+  safeguard: "Plan was not saved because it requires Dozo Zodod review.",
+  no_project: "Cannot save plan: conversation has no project.",
+  too_large: "Plan was not saved because it is too large.",
+  write_failed: "Could not save Knowledge plan.",
+};
+
+export type PlanKeeper = ReturnType<typeof createPlanKeeper>;
+
+/** What becomes of a plan when a turn ends. The user is told in the chat; nothing here fails. */
+export function createPlanKeeper(
+  { safeguardPatterns }: Pick<AgentHostInputs, "safeguardPatterns">,
+  appTree: AppTree,
+  ledger: ConversationLedger,
+  events: TurnEvents,
+) {
+  const tell = (conversationId: string, text: string) =>
+    events.say(conversationId, text, { keep: false });
+
+  /** Keeps the plan that a turn in plan mode has made, as a draft. */
+  async function persistCompletedPlan(
+    conversation: Conversation,
+    submittedPlan: string | undefined,
+  ): Promise<void> {
+    const { id } = conversation;
+    if (submittedPlan?.trim() === "") {
+      return tell(
+        id,
+        "The agent could not submit a plan, so nothing was saved. Ask it to write the complete plan in its reply.",
+      );
+    }
+    const patterns = (await safeguardPatterns?.()) ?? [];
+    const saved = await appTree.saveConversationPlan(conversation, patterns, submittedPlan);
+    if (saved.ok) {
+      await ledger.assignLastPlan(id, saved.relativePath);
+      tell(id, "Plan saved as a draft. Choose Queue, Execute, or Stash.");
+    } else if (SAVE_REFUSALS[saved.reason] !== "") {
+      tell(id, SAVE_REFUSALS[saved.reason]);
+    }
+  }
+
+  /** Moves a plan on that a turn has carried out, or has not. */
+  async function settleExecutingPlan(
+    conversationId: string,
+    relativePath: string,
+    outcome: TurnOutcome,
+  ): Promise<void> {
+    const completed = outcome === "completed";
+    let moved: string;
+    try {
+      moved = await appTree.setPlanStatus(relativePath, completed ? "done" : "in_queue");
+    } catch {
+      return tell(
+        conversationId,
+        completed
+          ? "The plan finished, but Vantor could not move it to plans/done."
+          : `The plan did not finish (${outcome}), and Vantor could not return it to plans/in_queue.`,
+      );
+    }
+    await quietly(() => ledger.assignLastPlan(conversationId, moved));
+    await quietly(() => ledger.dismissPlanCta(conversationId));
+  }
+
+  /** Plans that were being carried out when Vantor ended go back to the queue. Runs before any other. */
+  async function recoverOrphanedExecutions(): Promise<void> {
+    const folder = planRelativeDirectory("in_progress");
+    for (const file of await listMarkdown(`${appTree.root}/${folder}`)) {
+      const path = `${folder}/${planDisplayName(file)}`;
+      await quietly(async () => {
+        const moved = await appTree.setPlanStatus(path, "in_queue");
+        await ledger.ready();
+        await ledger.movePlan(path, moved);
+      });
+    }
+  }
+
+  return { persistCompletedPlan, settleExecutingPlan, recoverOrphanedExecutions };
+}

@@ -1,0 +1,57 @@
+import { writeAtomicFile } from "../../base/atomic-file";
+import { createSerialQueue } from "../../base/serial-queue";
+
+/** How long changes that nobody waits for may stay in memory. */
+const SOON_MS = 250;
+
+export interface StateFileOptions<S> {
+  path: string;
+  /** The state that counts now. Never changed in place: the same object means the same content. */
+  current(): S;
+  serialize(state: S): Uint8Array;
+  onSaved?(): void;
+}
+
+/**
+ * Keeps a file up with a state that lives in memory and may change many times a second. One write
+ * runs at a time, and the next one takes along all that has changed until it begins. What could not
+ * be written is tried again with the next change.
+ */
+export function createStateFile<S extends object>(options: StateFileOptions<S>) {
+  const { path, current, serialize, onSaved } = options;
+  const inTurn = createSerialQueue();
+  let saved: S | undefined;
+  /** As long as it has not begun. */
+  let nextWrite: Promise<void> | undefined;
+  let soon = false;
+
+  /** Settles when the file has all that counts now. */
+  function save(): Promise<void> {
+    nextWrite ??= inTurn(async () => {
+      nextWrite = undefined;
+      const state = current();
+      if (state === saved) return;
+      await writeAtomicFile(path, serialize(state), { soleWriter: true });
+      saved = state;
+      onSaved?.();
+    });
+    return nextWrite;
+  }
+
+  /** For changes that nobody waits for. */
+  function saveSoon(): void {
+    if (soon) return;
+    soon = true;
+    setTimeout(() => {
+      soon = false;
+      save().catch((error) => console.warn(`${path} could not be written`, error));
+    }, SOON_MS).unref();
+  }
+
+  /** The file has this already. */
+  function adopt(state: S): void {
+    saved = state;
+  }
+
+  return { save, saveSoon, adopt };
+}

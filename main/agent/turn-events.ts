@@ -1,0 +1,75 @@
+import { type ActivitySignal, applyAgentSignal } from "../../common/agent-activity";
+import { visibleAssistantText } from "../../common/chat-title";
+import { isOpenJob, type Job } from "../../common/jobs";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import type { ConversationLanes, Turn } from "./conversation-lanes";
+import type { ConversationLedger } from "./conversation-ledger";
+import { jobEventFromActivitySignal } from "./job-event";
+import type { SubagentChange } from "./provider-adapter";
+import { quietly } from "./quietly";
+import { subagentChatText } from "./subagent-text";
+
+export type TurnEvents = ReturnType<typeof createTurnEvents>;
+
+/** Tells the windows what happens in a conversation, and writes down what has to last. */
+export function createTurnEvents(
+  { emit, jobs }: Pick<AgentHostInputs, "emit" | "jobs">,
+  lanes: ConversationLanes,
+  ledger: ConversationLedger,
+) {
+  function tell(conversationId: string, kind: "status" | "exit", text: string): void {
+    lanes.ensure(conversationId).hasHistory = true;
+    emit({ conversationId, kind, text });
+  }
+
+  /** A line for the chat. What the host says about plans is shown but not kept. */
+  function say(conversationId: string, text: string, { keep = true } = {}): void {
+    const lane = lanes.ensure(conversationId);
+    lane.hasHistory = true;
+    const line = lane.turn?.mendText?.(text) ?? text;
+    // A line may propose a title for the chat, which only the ledger reads.
+    const shown = visibleAssistantText(line);
+    if (shown !== "") lane.lastNotice = shown;
+    if (keep) {
+      if (shown !== "" && lane.turn) lane.turn.lastLine = shown;
+      ledger.noteAssistant(conversationId, line);
+    }
+    if (shown !== "" || line === "") emit({ conversationId, kind: "text", text: shown });
+  }
+
+  function reportActivity(turn: Turn, signal: ActivitySignal): void {
+    if (!lanes.isCurrent(turn)) return;
+    const { conversationId, activity } = turn;
+    emit({ conversationId, kind: "activity", activity: signal });
+    if (!activity || !jobs) return;
+    const filesBefore = activity.changedFiles.length;
+    applyAgentSignal(activity, signal, Date.now());
+    const event = jobEventFromActivitySignal(signal, Math.floor(Date.now() / 1000));
+    const { phase, busy, changedFiles } = activity;
+    if (event) void quietly(() => jobs.noteEvent(conversationId, event));
+    void quietly(() => jobs.notePhase(conversationId, phase, busy));
+    if (changedFiles.length !== filesBefore) {
+      void quietly(() => jobs.noteFiles(conversationId, changedFiles));
+    }
+  }
+
+  /** How a sub-agent ended counts also when its turn is over. */
+  async function recordSubagent(turn: Turn, change: SubagentChange): Promise<void> {
+    if (!lanes.isCurrent(turn) && isOpenJob(change)) return;
+    const job = await jobs?.noteSubagent(turn.conversationId, change).catch(() => undefined);
+    if (job) publishSubagentJob(turn.conversationId, job);
+  }
+
+  function publishSubagentJob(conversationId: string, job: Job): void {
+    const { jobId, parentJobId = "", title, state } = job;
+    const text = subagentChatText(job);
+    void quietly(() => ledger.noteAgentEvent(conversationId, jobId, text));
+    emit({
+      conversationId,
+      kind: "subagent",
+      subagent: { jobId, parentJobId, title, state, text },
+    });
+  }
+
+  return { tell, say, reportActivity, recordSubagent, publishSubagentJob };
+}

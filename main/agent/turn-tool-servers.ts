@@ -1,0 +1,103 @@
+import type {
+  AgentHostInputs,
+  McpTurnSession,
+  ToolSocket,
+  WorkspaceServerOptions,
+} from "./agent-host-inputs";
+import type { Turn } from "./conversation-lanes";
+import type { McpServerSpec } from "./provider-adapter";
+import { type ApprovalTitles, uniqueRoots } from "./provider-permissions";
+import type { PreparedTurn } from "./turn-preparation";
+import { vantorRootFor } from "./vantor-folder";
+
+export interface WorkspaceServerRequest {
+  turn: Turn;
+  prepared: PreparedTurn;
+  /** The agent's own permissions, to which its tools are kept as well. */
+  readAllowed: boolean;
+  editAllowed: boolean;
+  /** ACP agents get a name of their own for each turn, and name the turn to the browser by its job. */
+  acp: boolean;
+  moves: boolean;
+}
+
+/** The server with Vantor's workspace tools, or none when the turn may not read. */
+export function workspaceServers(
+  { userDataRoot, workspaceServer }: AgentHostInputs,
+  { turn, prepared, readAllowed, editAllowed, acp, moves }: WorkspaceServerRequest,
+): McpServerSpec[] {
+  const { project, access, readOnlyRoots, identity } = prepared;
+  if (!workspaceServer || !project || !readAllowed) return [];
+  const { conversationId, jobToken: jobId, mode } = turn;
+  const execute = mode === "execute";
+  const ownRoots = uniqueRoots([project.path, vantorRootFor(userDataRoot)]);
+  const mayWrite = execute && editAllowed && access?.writeAllowed === true;
+
+  const options: WorkspaceServerOptions = {
+    roots: uniqueRoots(ownRoots, readOnlyRoots),
+    scriptPath: workspaceServer.scriptPath,
+  };
+  if (acp) options.serverName = identity.workspaceServer;
+  const memoryTool = workspaceServer.memoryTool?.();
+  if (memoryTool) options.memoryTool = memoryTool;
+  const browser = workspaceServer.browserTool?.();
+  if (browser) {
+    const browserTurn = acp ? { conversationId, jobId } : { conversationId };
+    options.browser = { ...browser, control: execute, turn: browserTurn };
+  }
+  const broker: ToolSocket | null | undefined = execute ? workspaceServer.brokerTool?.() : null;
+  if (broker) options.broker = broker;
+  if (mayWrite && moves) options.move = { writableRoots: ownRoots, conversationId, jobId };
+  if (mayWrite) options.externalWrite = { conversationId, jobId };
+  return workspaceServer.servers(options);
+}
+
+/** How an agent names a tool of a server when it asks for permission. */
+export type ToolTitle = (server: string, tool: string) => string;
+
+export const claudeMcpTitle: ToolTitle = (server, tool) => `mcp__${server}__${tool}`;
+export const cursorMcpTitle: ToolTitle = (server, tool) => `${server}-${tool}: ${tool}`;
+
+const RETRIEVAL_TOOLS = [
+  ...["workspace_search", "workspace_find_files", "workspace_read_file"],
+  ...["git_status", "git_log", "git_show", "git_diff"],
+  ...["memory_search", "memory_recent", "memory_get", "memory_relationships"],
+];
+
+/** Which variable of the server's environment brings which tool. */
+const MUTATION_TOOLS = {
+  VANTOR_WORKSPACE_MOVE: "workspace_move_file",
+  VANTOR_WORKSPACE_EXTERNAL_WRITE: "workspace_write_external_file",
+  VANTOR_BROKER_SSH: "vantor_ssh",
+  VANTOR_BROKER_QUERY: "vantor_query",
+};
+
+/**
+ * The tools that the agent may use without asking. Those that change something still wait for
+ * Vantor's own question to the user.
+ */
+export function approvalTitles(
+  { workspaceServer }: AgentHostInputs,
+  turn: Turn,
+  servers: readonly McpServerSpec[],
+  mcp: McpTurnSession | undefined,
+  title: ToolTitle,
+): ApprovalTitles {
+  const [server] = servers;
+  const titles = (tools: readonly string[]) =>
+    server ? tools.map((tool) => title(server.name, tool)) : [];
+  const hasBrowser = Boolean(workspaceServer?.browserTool?.());
+  const environment = server && "env" in server ? server.env : {};
+  const mutations = Object.entries(MUTATION_TOOLS).filter(([name]) => name in environment);
+  const outside = mcp?.serverName;
+  return {
+    retrievalMcpTitles: titles([...RETRIEVAL_TOOLS, ...(hasBrowser ? ["vantor_browser"] : [])]),
+    browserControlTitles: titles(
+      hasBrowser && turn.mode === "execute" ? ["vantor_browser_control"] : [],
+    ),
+    workspaceMoveTitles: titles(mutations.map(([, tool]) => tool)),
+    brokeredMcpToolTitles: outside
+      ? (mcp.tools?.() ?? []).map((tool) => title(outside, tool.name))
+      : [],
+  };
+}
