@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { afterEach, expect, test } from "vitest";
 import {
+  type FindingReference,
   type SafeguardFinding,
   type ScopeFolderReport,
   safeguardRule,
@@ -29,23 +30,28 @@ async function openPage() {
   stage = await openStage({
     markup: readFileSync("page/safeguard/safeguard.html", "utf8"),
     script: `
-      import { mountSafeguardScope } from "./safeguard/safeguard-report";
+      import { mountSafeguardPanel } from "./safeguard/safeguard-panel";
       import { paintIcons } from "./shell/icons";
-      const part = (name) => document.getElementById("safeguard-" + name);
       paintIcons();
-      globalThis.opened = [];
-      globalThis.safeguard = mountSafeguardScope(
-        {
-          notice: part("notice"), message: part("notice-message"), view: part("notice-view"),
-          dismiss: part("notice-dismiss"), dialog: part("report-dialog"), body: part("report-body"),
-        },
-        (finding) => opened.push(finding),
-      );
+      const did = (name) => (...values) => void editor.push([name, ...values]);
+      globalThis.editor = [];
+      globalThis.safeguard = mountSafeguardPanel({
+        showEditor: did("show"),
+        openGrantedFile: async (...values) => did("open")(...values),
+        revealPosition: did("reveal"),
+        setStatus: did("status"),
+      });
     `,
     answers: {
       "vantor:safeguard-scope:summary": () => notice,
       "vantor:safeguard-scope:reports": () => reports,
       "vantor:safeguard-scope:rescan": () => undefined,
+      "vantor:safeguard-scope:open": (payload) => {
+        const { path, line } = payload as FindingReference;
+        if (path === "b.ts")
+          return { error: "That file is no longer present in the scanned folder." };
+        return { rootId: "shop", relativePath: path, line };
+      },
     },
   });
   const { page } = stage;
@@ -53,7 +59,7 @@ async function openPage() {
   return stage;
 }
 
-test("shows what was found, folder by folder, and opens it", async () => {
+test("shows what was found, folder by folder", async () => {
   const { page, sent, push } = await openPage();
   await page.getByText("View report").click();
   const dialog = page.getByRole("dialog", { name: "Dozo Zodod report" });
@@ -68,10 +74,6 @@ test("shows what was found, folder by folder, and opens it", async () => {
     "CRITICAL  ·  Possible private key  ·  1 instance",
     "REVIEW  ·  Possible secret assignment  ·  1 instance",
   ]);
-  await dialog.getByText("Open file at line 3").click();
-  expect(await page.evaluate("opened")).toEqual([
-    { root: "/home/me/shop", path: "src/app.env", line: 3 },
-  ]);
   await dialog.getByText("Scan again").click();
   expect(sent.at(-1)).toMatchObject({ payload: { root: "/home/me/shop" } });
 
@@ -81,6 +83,22 @@ test("shows what was found, folder by folder, and opens it", async () => {
   });
   await dialog.getByText("No open Dozo Zodod findings.").waitFor();
   expect(await page.locator("#safeguard-notice").isHidden()).toBe(true);
+});
+
+test("opens a finding in the editor, or says why not", async () => {
+  const { page } = await openPage();
+  await page.getByText("View report").click();
+  await page.getByText("Open file at line 1").click();
+  await expect
+    .poll(() => page.evaluate("editor"))
+    .toEqual([["status", "That file is no longer present in the scanned folder."]]);
+  await page.getByText("Open file at line 3").click();
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
+  expect(await page.evaluate("editor.slice(1)")).toEqual([
+    ["show"],
+    ["open", "shop", "src/app.env", "app.env"],
+    ["reveal", 2, 0],
+  ]);
 });
 
 test("a dismissed notice comes back when the report is closed", async () => {

@@ -32,28 +32,22 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
   const secrets = () => main.entries.map((entry) => ({ ...entry, sshKey: entry.name === "key" }));
   stage = await openStage({
     script: `
-      import { mountKeyring } from "./security/keyring-panel";
-      import { mountSecurity } from "./security/security-page";
+      import { mountSecurityPanels } from "./security/security-panels";
       import { installConfirm } from "./shell/dialogs";
-      const byId = (id) => document.getElementById(id);
-      const [section] = document.querySelectorAll("#settings-security");
-      const confirm = byId("vantor-confirm");
-      document.body.replaceChildren(section, confirm);
+      import { requireElement } from "./shell/page-regions";
+      const section = requireElement("#settings-security");
+      const dialog = requireElement("dialog#vantor-confirm");
+      document.body.replaceChildren(section, dialog);
       document.body.style.overflow = "auto";
       section.hidden = false;
       installConfirm({
-        dialog: confirm, message: byId("vantor-confirm-message"),
-        cancel: byId("vantor-confirm-cancel"), accept: byId("vantor-confirm-accept"),
+        dialog,
+        message: requireElement("#vantor-confirm-message"),
+        cancel: requireElement("button#vantor-confirm-cancel"),
+        accept: requireElement("button#vantor-confirm-accept"),
       });
-      const part = (name) => byId("keyring-" + name);
-      const keyring = mountKeyring({
-        tabs: part("tabs"), add: part("add"), importEnv: part("import"), list: part("list"),
-        notice: part("notice"), error: part("error"), dialogHost: part("dialogs"),
-        status: part("status"), passphrase: part("passphrase"), create: part("create"),
-        unlock: part("unlock"), lock: part("lock"),
-      }, () => undefined);
-      keyring.refreshProjects([{ id: "${SHOP}", name: "Shop" }, { id: "${BANK}", name: "Bank" }]);
-      mountSecurity(section, { refreshVault: keyring.refresh, onPolicyChanged() {} });
+      const panels = mountSecurityPanels({ onKeyringStatus() {}, onPolicyChanged() {} });
+      panels.refreshProjects([{ id: "${SHOP}", name: "Shop" }, { id: "${BANK}", name: "Bank" }]);
     `,
     answers: {
       "vantor:keyring:status": status,
@@ -216,4 +210,18 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   await page.getByRole("button", { name: "Turn off" }).click();
   await page.getByText("Secret Safeguard disabled.").waitFor();
   expect(await safeguard.isChecked()).toBe(false);
+});
+
+test("a lock from outside takes the secrets off the page, and typing counts as activity", async () => {
+  const { page, main, payloads } = await openSecurity("unlocked", [secret("key")]);
+  await page.getByText("key · SSH private key").waitFor();
+  main.state = "locked";
+  await stage?.push("vantor:keyring:state", { state: "locked" });
+  await page.getByText("Unlock the keyring to view and manage Key Pairs.").waitFor();
+  await page.getByText("Enter the passphrase for this keyring.").waitFor();
+  expect(await page.content()).not.toContain("SSH private key");
+
+  await page.keyboard.type("abc");
+  await page.evaluate("dispatchEvent(new KeyboardEvent('keydown'))");
+  await expect.poll(() => payloads("vantor:keyring:activity")).toHaveLength(1);
 });
