@@ -1,4 +1,4 @@
-export interface EnvPair {
+interface EnvPair {
   name: string;
   value: string;
 }

@@ -87,7 +87,7 @@ function isSourceCode(value: string): boolean {
 }
 
 /** Record ids and digests. */
-export function isOrdinaryId(value: string): boolean {
+function isOrdinaryId(value: string): boolean {
   const isDigest = [32, 40, 64, 96, 128].includes(value.length) && /^[0-9a-f]+$/i.test(value);
   return isDigest || isVersionedUuid(value) || /^sha(?:1|256|384|512)-/.test(value);
 }

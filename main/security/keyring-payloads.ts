@@ -22,7 +22,7 @@ export interface Transfer {
   target: Place;
 }
 
-export type Batch =
+type Batch =
   | { action: "delete"; items: SecretIdentity[] }
   | { action: "copy" | "move"; items: SecretIdentity[]; target: Place };
 
@@ -31,7 +31,7 @@ const MAX_BATCH_ITEMS = 200;
 export const MAX_ENV_LENGTH = 1_000_000;
 
 /** Names that a .env file may have brought in beside those that can be typed. */
-export function isVaultSecretName(value: unknown): value is string {
+function isVaultSecretName(value: unknown): value is string {
   return typeof value === "string" && /^[\w-]{1,128}$/.test(value);
 }
 
@@ -48,7 +48,7 @@ export function isSecretValue(value: unknown): value is string {
   return typeof value === "string" && value.length <= MAX_SECRET_VALUE && !value.includes("\0");
 }
 
-export function isDescription(value: unknown): value is string {
+function isDescription(value: unknown): value is string {
   return (
     typeof value === "string" && value.length <= MAX_SECRET_DESCRIPTION && !value.includes("\0")
   );
@@ -132,7 +132,7 @@ export function parseImportTarget(payload: unknown): SecretPlace {
   return payload as SecretPlace;
 }
 
-export interface SshKeySave extends Place {
+interface SshKeySave extends Place {
   /** Empty: named after the key's file. */
   name: string;
   description: string;

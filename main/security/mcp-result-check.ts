@@ -17,7 +17,7 @@ export interface McpResultDiagnostic {
 type JsonType = "null" | "array" | "string" | "number" | "boolean" | "object";
 
 /** Enough to judge a false alarm by, without a single character of the value. */
-export interface McpValueShape {
+interface McpValueShape {
   length: number;
   charset: "hex" | "base64url" | "alphanumeric" | "base64" | "other";
   upper: boolean;

@@ -1,7 +1,7 @@
 import type { JsonStore } from "../../base/json-store";
 import { createSerialQueue } from "../../base/serial-queue";
 
-export interface RememberedStore<T> {
+interface RememberedStore<T> {
   get(): Promise<T>;
   /** Answers when the change is written; the memory keeps the old record when it can't be. */
   change(change: (current: T) => T): Promise<void>;

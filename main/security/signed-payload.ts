@@ -1,7 +1,7 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
 import { isPlainObject } from "../../common/checks";
 
-export interface TrustedKey {
+interface TrustedKey {
   id: string;
   /** A raw Ed25519 public key: 64 hexadecimal digits. */
   publicKey: string;

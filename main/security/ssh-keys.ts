@@ -32,7 +32,7 @@ const REFUSALS = {
     "Vantor cannot read this key format. Use an RSA or ECDSA PEM key (like an EC2 .pem) or an OpenSSH-format key.",
 };
 
-export type SshKeyCheck = { ok: true; text: string; type: string } | { ok: false; message: string };
+type SshKeyCheck = { ok: true; text: string; type: string } | { ok: false; message: string };
 
 /** Accepts a usable private key without a passphrase, and says of anything else what it is. */
 export function checkSshPrivateKey(content: string): SshKeyCheck {

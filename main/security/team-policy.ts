@@ -16,7 +16,7 @@ export interface TeamPolicyFields {
   signingPublicKey?: string;
 }
 
-export interface TeamPolicy {
+interface TeamPolicy {
   organizationId: string;
   policyId: string;
   version: number;
@@ -24,7 +24,7 @@ export interface TeamPolicy {
 }
 
 type Refusal = Extract<SignedPayload, { ok: false }>["reason"] | "binding";
-export type TeamPolicyCheck = { ok: true; policy: TeamPolicy } | { ok: false; reason: Refusal };
+type TeamPolicyCheck = { ok: true; policy: TeamPolicy } | { ok: false; reason: Refusal };
 
 const MAX_ENVELOPE_LENGTH = 32 * 1024;
 const MAX_RULES = 128;
@@ -123,7 +123,7 @@ export function verifyBundlePolicy(
   return envelope === undefined ? { ok: false } : verifyTeamPolicy(envelope, fields);
 }
 
-export type StoredTeamPolicy =
+type StoredTeamPolicy =
   | { state: "absent" }
   | { state: "invalid" }
   | { state: "valid"; policy: TeamPolicy; envelope: string };

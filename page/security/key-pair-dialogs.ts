@@ -18,7 +18,7 @@ export interface KeyPairDialogsInput {
   onChanged(notice: string): void;
 }
 
-export function referenceOf({ name, scope, projectId }: KeyringEntry): SecretReference {
+function referenceOf({ name, scope, projectId }: KeyringEntry): SecretReference {
   return scope === "project" && projectId !== null
     ? { name, scope, projectId }
     : { name, scope: "global" };
