@@ -6,16 +6,12 @@ import type {
 } from "../../common/approvals";
 import { isPlainObject } from "../../common/checks";
 
-/** What a tool operation asks the user. See `ApprovalCard` for the fields that both have. */
-export interface ApprovalRequest {
-  jobId: string;
-  conversationId: string;
-  capability: string;
-  connection: string;
-  actionClass: string;
-  toolName?: string;
-  /** Made by `approvalPreview` or `approvalText`. */
-  preview: string;
+type SharedFields =
+  | ("jobId" | "conversationId" | "capability" | "connection")
+  | ("actionClass" | "toolName" | "preview");
+
+/** What a tool operation asks the user. The preview comes from `approvalPreview` or `approvalText`. */
+export interface ApprovalRequest extends Pick<ApprovalCard, SharedFields> {
   /** The fingerprint is that of everything that will run, shown or not. */
   arguments?: ShownArguments & { fingerprint: string };
   perCall?: boolean;
