@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { formatMenuShortcut, matchMenuAccelerator } from "./keyboard-shortcuts";
+
+test.each([
+  ["Ctrl Shift P", "Mod+Shift+P", true],
+  ["Ctrl Shift p", "Mod+Shift+P", true],
+  ["Meta n", "Mod+N", true],
+  ["Ctrl Shift N", "Mod+N", false],
+  ["Ctrl Alt p", "Mod+P", false],
+  ["p", "Mod+P", false],
+  ["Ctrl |", "Mod+\\", true],
+  ["Ctrl Shift |", "Mod+\\", false],
+  ["Ctrl `", "Mod+`", true],
+])("%s pressed for %s: %s", (pressed, accelerator, expected) => {
+  const keys = pressed.split(" ");
+  const event = {
+    key: keys.at(-1) ?? "",
+    ctrlKey: keys.includes("Ctrl"),
+    metaKey: keys.includes("Meta"),
+    shiftKey: keys.includes("Shift"),
+    altKey: keys.includes("Alt"),
+  };
+  expect(matchMenuAccelerator(event, accelerator)).toBe(expected);
+});
+
+test("writes shortcuts as each system does", () => {
+  expect(formatMenuShortcut("darwin", "Mod+Shift+P")).toBe("⌘⇧P");
+  expect(formatMenuShortcut("linux", "Mod+Shift+P")).toBe("Ctrl+Shift+P");
+  expect(formatMenuShortcut("win32", "Mod+\\")).toBe("Ctrl+\\");
+});

@@ -1,0 +1,38 @@
+import { editorMenuBatchEnabled } from "./editor-menu";
+import { matchMenuAccelerator } from "./keyboard-shortcuts";
+import type { ShellEditor } from "./shell-commands";
+
+/** Chords that count wherever the keyboard is, with the menu item whose state they share. */
+const SHORTCUTS: readonly (readonly [chord: string, command: string, menuItem?: string])[] = [
+  ["Mod+P", "go-to-file", "Go to File…"],
+  ["Mod+Shift+T", "reopen-closed", "Reopen Closed Editor"],
+  ["Mod+N", "new-file", "New File"],
+  ["Mod+O", "open-file", "Open File…"],
+  ["Mod+Shift+S", "save-as", "Save As…"],
+  ["Mod+Shift+P", "command-palette"],
+  ["Mod+Shift+L", "new-chat"],
+  ["Mod+Shift+K", "security"],
+  ["Mod+`", "terminal"],
+  ["Mod+\\", "split-editor-right"],
+];
+
+export function bindShellShortcuts(editor: ShellEditor, runCommand: (command: string) => void) {
+  function isPossible(command: string, menuItem?: string) {
+    const context = editor.menuBatchContext();
+    if (menuItem) return editorMenuBatchEnabled(menuItem, context);
+    if (command !== "split-editor-right") return true;
+    return editor.getSplitMenuState().canSplit && !context.commandRunning;
+  }
+
+  document.addEventListener("keydown", (event) => {
+    // The editor and the dialogs come first.
+    if (event.defaultPrevented) return;
+    const found = SHORTCUTS.find(
+      ([chord, command, menuItem]) =>
+        matchMenuAccelerator(event, chord) && isPossible(command, menuItem),
+    );
+    if (!found) return;
+    event.preventDefault();
+    runCommand(found[1]);
+  });
+}
