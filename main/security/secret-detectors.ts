@@ -162,18 +162,12 @@ function* credentialUrls(line: string): Generator<Match> {
   }
 }
 
-function* highEntropyLiterals(line: string): Generator<Match> {
-  const reported = new Set<string>();
-  for (const { value, start, end } of stringLiterals(line)) {
-    if (!highEntropyValue(value)) continue;
-    reported.add(value);
-    yield { value, start, end, hides: "value" };
-  }
-  for (const { value, start, end } of quotedTokens(line)) {
-    if (reported.has(value) || !highEntropyValue(value)) continue;
-    reported.add(value);
-    yield { value, start, end, hides: "value" };
-  }
+function highEntropyLiterals(line: string): Match[] {
+  const isRandom = ({ value }: LineLiteral) => highEntropyValue(value);
+  const literals = [...stringLiterals(line)].filter(isRandom);
+  const known = new Set(literals.map(({ value }) => value));
+  const others = [...quotedTokens(line)].filter(({ value }) => !known.has(value)).filter(isRandom);
+  return [...literals, ...others].map((literal) => ({ ...literal, hides: "value" }));
 }
 
 /** Reads the line as source code, where an unclosed quote reaches to the end. */

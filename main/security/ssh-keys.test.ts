@@ -129,6 +129,17 @@ test("a key is gone after a lock and after ten minutes", async () => {
   vi.useRealTimers();
 });
 
+test("holds no key that was picked while the keyring locked", async () => {
+  const { keyring, staging } = await attached();
+  const answer = await attachSshPrivateKey(keyring, staging, async () => {
+    const path = join(temporaryFolder(), "late.pem");
+    writeFileSync(path, pem);
+    keyring.lock();
+    return [path];
+  });
+  expect(answer).toMatchObject({ ok: false, message: /^Unlock the Keyring/ });
+});
+
 test("refuses names that no connection can use", async () => {
   const { save } = await attached("...pem");
   expect(await save()).toEqual({ ok: false, message: "Enter a name for this key." });

@@ -10,7 +10,7 @@ import {
   type SshKeyAttachResult,
   type SshKeySaveResult,
 } from "../../common/keyring";
-import type { Keyring } from "./keyring";
+import { type Keyring, vaultSessionGate } from "./keyring";
 import { parseSshKeySave } from "./keyring-payloads";
 import { wipeBytes } from "./vault-file";
 
@@ -154,7 +154,8 @@ export async function attachSshPrivateKey(
   pickFiles: () => Promise<string[]>,
 ): Promise<SshKeyAttachResult> {
   const failed = (message: string) => ({ ok: false as const, cancelled: false, message });
-  if (!keyring.isUnlocked()) return failed(UNLOCK_FIRST);
+  const isOpen = vaultSessionGate(keyring);
+  if (!isOpen()) return failed(UNLOCK_FIRST);
   const [path, ...others] = await pickFiles();
   if (path === undefined || others.length > 0) return { ok: false, cancelled: true, message: "" };
 
@@ -170,6 +171,8 @@ export async function attachSshPrivateKey(
   }
   const key = checkSshPrivateKey(content);
   if (!key.ok) return failed(key.message);
+  // The dialog may have stood open for long: no key is held while the keyring is locked.
+  if (!isOpen()) return failed(UNLOCK_FIRST);
   const attachmentId = staging.stage(key.text, fileName, key.type);
   return { ok: true, attachmentId, fileName, keyType: key.type };
 }
