@@ -1,5 +1,6 @@
 import type { EditorContextMenuRequest, PlatformInfo } from "../../common/platform";
 import type { Appearance, SettingsPatch, StoredSettings } from "../../common/settings";
+import type { StatusStripSnapshot } from "../../common/status-strip";
 
 export interface CoreRequests {
   "vantor:platform:get": () => PlatformInfo;
@@ -11,6 +12,7 @@ export interface CoreRequests {
   "vantor:appearance:get": () => Appearance;
   "vantor:appearance:patch": (patch: Partial<Appearance>) => Appearance;
   "vantor:appearance:reset": () => Appearance;
+  "vantor:status:strip": () => StatusStripSnapshot;
   "vantor:clipboard:read-text": () => string;
   "vantor:clipboard:write-text": (request: { text: string }) => void;
   /** The id of the chosen item; null when the menu closed without a choice. */

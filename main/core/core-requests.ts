@@ -4,11 +4,13 @@ import {
   APPEARANCE_RESET_CHANNEL,
   SETTINGS_GET_CHANNEL,
   SETTINGS_PATCH_CHANNEL,
+  STATUS_STRIP_CHANNEL,
 } from "../../bridge/channels";
 import type { SettingsPatch, StoredSettings } from "../../common/settings";
 import type { Services } from "../services";
 import { handle, handleInTurn, ignored, passOn } from "./requests";
 import { parseSettingsPatch } from "./settings-change";
+import { buildStatusStripSnapshot } from "./status-strip";
 
 export function registerCoreRequests(services: Services): void {
   const { idleLock, requireAppearance, settings } = services;
@@ -30,6 +32,8 @@ export function registerCoreRequests(services: Services): void {
   handle(APPEARANCE_GET_CHANNEL, ignored, () => requireAppearance().get());
   handle(APPEARANCE_PATCH_CHANNEL, passOn, (payload) => requireAppearance().patch(payload));
   handle(APPEARANCE_RESET_CHANNEL, ignored, () => requireAppearance().reset());
+
+  handle(STATUS_STRIP_CHANNEL, ignored, () => buildStatusStripSnapshot(services));
 }
 
 const CHATGPT = "openai-chatgpt";
