@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { Client, type ServerHostKeyAlgorithm } from "ssh2";
+import type { ServerHostKeyAlgorithm } from "ssh2";
 import { hasExactKeys } from "../../common/checks";
 import {
   type HostKeyRequest,
@@ -54,10 +54,11 @@ export async function scanHostKey(request: HostKeyRequest): Promise<HostKeyScanR
   return { ok: false, message };
 }
 
-function attemptOnce(
+async function attemptOnce(
   request: HostKeyRequest,
   algorithms: ServerHostKeyAlgorithm[],
 ): Promise<Attempt> {
+  const { Client } = await import("ssh2");
   return new Promise((resolve) => {
     const client = new Client();
     let key: Buffer | undefined;

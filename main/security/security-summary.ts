@@ -31,15 +31,17 @@ export async function securitySummary(input: SecuritySummaryInput): Promise<Secu
   const visible = projects.filter((project) => project.visible);
   const connections = isUnlocked ? stored : [];
   const entries = isUnlocked ? await keyring.list() : [];
-  const secrets = entries
-    .filter((entry) => isVisible(entry, visible) && !isMcpCredentialChunkName(entry.name))
-    .map((entry) => ({
-      ...entry,
-      sshKey: isSshKeyEntry(keyring, entry),
-      connections: connections
-        .filter((connection) => credentialOf(connection) === entry.name)
-        .map(({ alias }) => alias),
-    }));
+  const secrets = await Promise.all(
+    entries
+      .filter((entry) => isVisible(entry, visible) && !isMcpCredentialChunkName(entry.name))
+      .map(async (entry) => ({
+        ...entry,
+        sshKey: await isSshKeyEntry(keyring, entry),
+        connections: connections
+          .filter((connection) => credentialOf(connection) === entry.name)
+          .map(({ alias }) => alias),
+      })),
+  );
   const databases = stored.filter(({ kind }) => kind === "database").length;
   return {
     keyring: isUnlocked ? "Unlocked" : "Locked",

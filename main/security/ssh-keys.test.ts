@@ -34,10 +34,10 @@ describe("of the keys that ssh-keygen makes", () => {
     ["ssh-rsa", ["-t", "rsa", "-b", "2048", "-m", "PEM"]],
     ["ecdsa-sha2-nistp256", ["-t", "ecdsa", "-m", "PEM"]],
     ["ecdsa-sha2-nistp521", ["-t", "ecdsa", "-b", "521"]],
-  ])("%s %j is accepted, its public half isn't", (type, options) => {
+  ])("%s %j is accepted, its public half isn't", async (type, options) => {
     const [text, publicKey] = generate(...options);
-    expect(checkSshPrivateKey(text)).toEqual({ ok: true, type, text });
-    expect(refusal(publicKey)).toMatch(/^That is a public key/);
+    expect(await checkSshPrivateKey(text)).toEqual({ ok: true, type, text });
+    expect(await refusal(publicKey)).toMatch(/^That is a public key/);
   });
 
   test.each([
@@ -45,13 +45,13 @@ describe("of the keys that ssh-keygen makes", () => {
     [/is passphrase-protected/, ["-N", "secret", "-m", "PEM"]],
     [/is passphrase-protected/, ["-N", "secret", "-m", "PKCS8"]],
     [/^Vantor cannot read this key format/, ["-m", "PKCS8"]],
-  ])("%s: %j", (message, options) => {
-    expect(refusal(generate("-t", "ecdsa", ...options)[0])).toMatch(message);
+  ])("%s: %j", async (message, options) => {
+    expect(await refusal(generate("-t", "ecdsa", ...options)[0])).toMatch(message);
   });
 });
 
-function refusal(content: string) {
-  const check = checkSshPrivateKey(content);
+async function refusal(content: string) {
+  const check = await checkSshPrivateKey(content);
   return check.ok ? undefined : check.message;
 }
 
@@ -70,12 +70,12 @@ test.each([
   ["a binary key", "0\u0082\0", /^Choose a text private key/],
   ["a broken key", `-----BEGIN RSA PRIVATE ${"KEY"}-----\nMIIE\n`, /^Vantor cannot read/],
   ["a very long key", "x".repeat(4096), /limit of 4096 characters/],
-])("refuses %s", (_case, content, message) => {
-  expect(refusal(content)).toMatch(message);
+])("refuses %s", async (_case, content, message) => {
+  expect(await refusal(content)).toMatch(message);
 });
 
-test("stores a key with the line breaks that SSH wants", () => {
-  const check = checkSshPrivateKey(`\ufeff\r\n${pem.trim().replaceAll("\n", "\r\n")}`);
+test("stores a key with the line breaks that SSH wants", async () => {
+  const check = await checkSshPrivateKey(`\ufeff\r\n${pem.trim().replaceAll("\n", "\r\n")}`);
   expect(check).toMatchObject({ ok: true, text: pem });
 });
 
@@ -157,7 +157,7 @@ test("tells which keys each project can use", async () => {
   await put("shadowed", pem);
   await put("shadowed", "a password", SHOP);
   await put("own", pem, SHOP);
-  const names = sshKeyNamesByProject(keyring, await keyring.list(), [SHOP, "another"]);
+  const names = await sshKeyNamesByProject(keyring, await keyring.list(), [SHOP, "another"]);
   expect(Object.fromEntries(names)).toEqual({
     [SHOP]: ["shared", "own"],
     another: ["shadowed", "shared"],

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { basename, parse } from "node:path";
-import { utils } from "ssh2";
 import {
   isSecretName,
   type KeyringEntry,
@@ -35,7 +34,7 @@ const REFUSALS = {
 type SshKeyCheck = { ok: true; text: string; type: string } | { ok: false; message: string };
 
 /** Accepts a usable private key without a passphrase, and says of anything else what it is. */
-export function checkSshPrivateKey(content: string): SshKeyCheck {
+export async function checkSshPrivateKey(content: string): Promise<SshKeyCheck> {
   if (content.includes("\0")) return refused("binary");
   const key = content
     .replace(/^\ufeff/, "")
@@ -54,7 +53,9 @@ export function checkSshPrivateKey(content: string): SshKeyCheck {
   return parseKey(text);
 }
 
-function parseKey(text: string): SshKeyCheck {
+async function parseKey(text: string): Promise<SshKeyCheck> {
+  // Loaded when it is needed: it would take a noticeable part of the start-up.
+  const { utils } = await import("ssh2");
   try {
     const [parsed] = [utils.parseKey(text)].flat();
     if (parsed instanceof Error) {
@@ -72,25 +73,25 @@ function refused(reason: keyof typeof REFUSALS): SshKeyCheck {
 }
 
 /** True when the keyring holds an SSH private key under exactly this name and place. */
-export function isSshKeyEntry(keyring: Keyring, entry: KeyringEntry): boolean {
+export async function isSshKeyEntry(keyring: Keyring, entry: KeyringEntry): Promise<boolean> {
   const value = keyring.copyScopedForOperation(entry);
   if (!value) return false;
   try {
-    return (
-      value.subarray(0, 10).toString() === "-----BEGIN" && checkSshPrivateKey(value.toString()).ok
-    );
+    if (value.subarray(0, 10).toString() !== "-----BEGIN") return false;
+    return (await checkSshPrivateKey(value.toString())).ok;
   } finally {
     wipeBytes(value);
   }
 }
 
 /** The keys that each project's connections can use. Its own go before global ones of their name. */
-export function sshKeyNamesByProject(
+export async function sshKeyNamesByProject(
   keyring: Keyring,
   entries: readonly KeyringEntry[],
   projectIds: readonly string[],
-): Map<string, string[]> {
-  const keys = new Set(entries.filter((entry) => isSshKeyEntry(keyring, entry)));
+): Promise<Map<string, string[]>> {
+  const areKeys = await Promise.all(entries.map((entry) => isSshKeyEntry(keyring, entry)));
+  const keys = new Set(entries.filter((_entry, at) => areKeys[at]));
   return new Map(
     projectIds.map((projectId) => {
       const global = entries.filter(({ scope }) => scope === "global");
@@ -169,7 +170,7 @@ export async function attachSshPrivateKey(
   } catch {
     return failed(`Could not read ${fileName}. Choose a readable key file.`);
   }
-  const key = checkSshPrivateKey(content);
+  const key = await checkSshPrivateKey(content);
   if (!key.ok) return failed(key.message);
   // The dialog may have stood open for long: no key is held while the keyring is locked.
   if (!isOpen()) return failed(UNLOCK_FIRST);
