@@ -57,7 +57,7 @@ export function registerFileRequests(services: Services): void {
   });
 
   handle(FILES_RESOLVE_REPORTED_CHANNEL, parseReportedPathsRequest, (request) =>
-    resolveReportedPaths(projectRoots, request, null),
+    resolveReportedPaths(projectRoots, request, services.focusedProjectId()),
   );
   handle(MARKDOWN_IMAGE_READ_CHANNEL, parseMarkdownImageRequest, (request) =>
     loadMarkdownImage(resolveProjectPath, request),

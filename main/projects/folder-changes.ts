@@ -1,9 +1,12 @@
 import type { Services } from "../services";
+import { followFocus } from "./agent-focus";
 
-/** What became of the registered folders. Both lists are empty when folders only joined. */
+/** What became of the registered folders. All of it may be left out when folders only joined. */
 export interface FolderChange {
   removedProjects: readonly string[];
   removedKnowledge: readonly string[];
+  /** The project that was the primary one before. */
+  primaryBefore: string | undefined;
 }
 
 type FollowUp = (services: Services, change: FolderChange) => unknown;
@@ -14,18 +17,22 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
     Promise.all(removedProjects.map((id) => requireProjectAccess().revoke(id))),
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
     removedKnowledge.map((id) => fileDocumentGrants.revokeScope(knowledgeScope(id))),
+  "agent focus": (services, { primaryBefore }) => followFocus(services, primaryBefore),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
+  // These two take their time, and nobody waits for them.
+  "shared documents": ({ reconcileAppVantor }) => void reconcileAppVantor(),
   "credential scan": ({ triggerSafeguardRescan }) => triggerSafeguardRescan(),
 };
 
 /** The stores are written by now: a step that fails is logged and keeps no other from its turn. */
 export async function followFolderChange(
   services: Services,
-  { removedProjects = [], removedKnowledge = [] }: Partial<FolderChange> = {},
+  change: Partial<FolderChange> = {},
 ): Promise<void> {
+  const all = { removedProjects: [], removedKnowledge: [], primaryBefore: undefined, ...change };
   for (const [name, followUp] of Object.entries(FOLLOW_UPS)) {
     try {
-      await followUp(services, { removedProjects, removedKnowledge });
+      await followUp(services, all);
     } catch (error) {
       console.warn(`${name} could not follow a change of folders:`, error);
     }

@@ -4,18 +4,21 @@ import {
   PROJECT_ACCESS_STATUS_CHANNEL,
   PROJECTS_ADD_CHANNEL,
   PROJECTS_LIST_CHANNEL,
+  PROJECTS_NOTE_EDITOR_CHANNEL,
   PROJECTS_REMOVE_CHANNEL,
   PROJECTS_SET_PRIMARY_CHANNEL,
   PROJECTS_SET_VISIBLE_CHANNEL,
 } from "../../bridge/channels";
 import { hasExactKeys, isOneOf, isRootId } from "../../common/checks";
 import { PROJECT_CAPABILITIES, type ProjectCapability } from "../../common/project-access";
+import type { ProjectFileRef } from "../../common/projects";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
 import { parseProjectAccessAnswer } from "./access-prompts";
+import { followFocus, primaryProject } from "./agent-focus";
 import { followFolderChange } from "./folder-changes";
 import { pickFolders } from "./folder-picker";
-import { parseRemovePayload } from "./payloads";
+import { parseFilesListPayload, parseRemovePayload } from "./payloads";
 
 export function registerProjectRootRequests(services: Services): void {
   const { desktop, projectRoots } = services;
@@ -28,16 +31,26 @@ export function registerProjectRootRequests(services: Services): void {
     await followFolderChange(services);
     return projects;
   });
-  handleInTurn(PROJECTS_SET_VISIBLE_CHANNEL, parseVisiblePayload, ({ id, visible }) =>
-    projectRoots.setProjectVisible(id, visible),
-  );
-  handleInTurn(PROJECTS_SET_PRIMARY_CHANNEL, parseRemovePayload, ({ id }) =>
-    projectRoots.setProjectPrimary(id),
-  );
-  handleInTurn(PROJECTS_REMOVE_CHANNEL, parseRemovePayload, async ({ id }) => {
-    const projects = await projectRoots.removeProjectRoot(id);
-    await followFolderChange(services, { removedProjects: [id] });
+  handleInTurn(PROJECTS_SET_VISIBLE_CHANNEL, parseVisiblePayload, async ({ id, visible }) => {
+    const projects = await projectRoots.setProjectVisible(id, visible);
+    await followFocus(services);
     return projects;
+  });
+  handleInTurn(PROJECTS_SET_PRIMARY_CHANNEL, parseRemovePayload, async ({ id }) => {
+    const primaryBefore = await primaryProject(services);
+    const projects = await projectRoots.setProjectPrimary(id);
+    await followFocus(services, primaryBefore);
+    return projects;
+  });
+  handleInTurn(PROJECTS_REMOVE_CHANNEL, parseRemovePayload, async ({ id }) => {
+    const primaryBefore = await primaryProject(services);
+    const projects = await projectRoots.removeProjectRoot(id);
+    await followFolderChange(services, { removedProjects: [id], primaryBefore });
+    return projects;
+  });
+  handle(PROJECTS_NOTE_EDITOR_CHANNEL, parseEditorDocument, async (document) => {
+    if (document) await projectRoots.resolveProjectPath(document);
+    return followFocus(services);
   });
 }
 
@@ -54,6 +67,10 @@ export function registerProjectAccessRequests(services: Services): void {
   handle(PROJECT_ACCESS_RESPOND_CHANNEL, parseProjectAccessAnswer, (answer, { pageId }) =>
     accessPrompts.respond(answer, pageId),
   );
+}
+
+function parseEditorDocument(payload: unknown): ProjectFileRef | null {
+  return payload === null ? null : parseFilesListPayload(payload);
 }
 
 function parseVisiblePayload(payload: unknown): { id: string; visible: boolean } {

@@ -138,6 +138,29 @@ test("a window does not hear of its own changes, the others do", async () => {
   await expect(opening).rejects.toThrow("The action could not be completed.");
 });
 
+test("the chosen project keeps the focus until it is hidden or another one becomes primary", async () => {
+  const first = await addFolder("vantor:projects:add", "first");
+  const chosen = await addFolder("vantor:projects:add", "chosen");
+  const host = services.requireAgentHost();
+  const focus = () => host.status().focusedRootId;
+  await host.focusGrant(chosen.id);
+  writeFileSync(join(first.path, "a.md"), "");
+  const document = { rootId: first.id, relativePath: "a.md" };
+  await ask("vantor:documents:open", document);
+  expect((await ask("vantor:projects:noteEditor", document)).focusedRootId).toBe(chosen.id);
+  await addFolder("vantor:projects:add", "another");
+  expect(focus()).toBe(chosen.id);
+
+  await ask("vantor:projects:setPrimary", { id: first.id });
+  expect(focus()).toBe(first.id);
+  await host.focusGrant(chosen.id);
+  await ask("vantor:projects:setVisible", { id: chosen.id, visible: false });
+  expect(focus()).toBe(first.id);
+  await host.focusGrant(chosen.id);
+  await ask("vantor:projects:remove", { id: chosen.id });
+  expect(focus()).toBe(first.id);
+});
+
 /** One turn that wants to read a project, and the prompts about it that window 2 was sent. */
 function turnIn({ id: projectId, path: projectPath }: { id: string; path: string }, turnId = 1) {
   const project = { projectId, projectName: "Project", projectPath };

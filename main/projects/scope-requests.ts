@@ -18,6 +18,7 @@ import {
 import { enqueue } from "../core/global-queue";
 import { handle, ignored } from "../core/requests";
 import type { Services } from "../services";
+import { primaryProject } from "./agent-focus";
 import { followFolderChange } from "./folder-changes";
 import { pickFolders } from "./folder-picker";
 import {
@@ -70,8 +71,9 @@ export function registerScopeRequests(services: Services): void {
     // A draft that is no longer the current one fails at once and does not wait in the queue.
     const draft = requireScopeDraft(draftId);
     return enqueue(SCOPE_APPLY_CHANNEL, async () => {
+      const primaryBefore = await primaryProject(services);
       const { error, ...removed } = await scopeSession.applyScopeDraft(draft);
-      if (error === null) await followFolderChange(services, removed);
+      if (error === null) await followFolderChange(services, { ...removed, primaryBefore });
       return {
         applied: error === null,
         error,

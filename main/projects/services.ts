@@ -38,6 +38,9 @@ export interface ProjectServices {
   authorizeProjectAccess(
     turn: Omit<ProjectAccessRequest, "projectName"> & { capability: ProjectCapability },
   ): Promise<boolean>;
+  /** The project that the window's panels are about. */
+  focusedProjectId(): string | null;
+  activeProjectRoot(): Promise<ProjectAccessTarget | null>;
   requireGrantFsWatch: Lazy<GrantFsWatch>;
   /** Watches the registered folders as they are now. At the end of start-up, and after each change. */
   syncGrantFilesystemWatchers(): Promise<void>;
@@ -51,6 +54,10 @@ export function createProjectServices(services: Services): ProjectServices {
   const documents = createDocuments({ ...projectRoots, grants });
   const identities = createFileIdentities(projectRoots, grants);
   const accessPrompts = createAccessPrompts(desktop);
+
+  // One that is not built yet has no turns and no focus.
+  const agentHost = () => services.requireAgentHost.existing();
+  const focusedProjectId = () => agentHost()?.status().focusedRootId ?? null;
 
   const requireGrantFsWatch = lazy(() =>
     createGrantFsWatch({
@@ -68,7 +75,7 @@ export function createProjectServices(services: Services): ProjectServices {
       userDataRoot,
       policy: (capability) => services.requireSecurity().decision(`filesystem.${capability}`),
       ...accessPrompts,
-      onRevoke: () => undefined,
+      onRevoke: (...what) => agentHost()?.revokeProjectAccess(...what),
       requestId: randomUUID,
     }),
   );
@@ -95,7 +102,7 @@ export function createProjectServices(services: Services): ProjectServices {
       userDataRoot,
       projectRoots,
       knowledgeFolders,
-      anyRunning: () => false,
+      anyRunning: () => agentHost()?.anyRunning() ?? false,
     }),
     estate: createEstate({ listRoots: projectRoots.loadProjects }),
     accessPrompts,
@@ -105,6 +112,11 @@ export function createProjectServices(services: Services): ProjectServices {
       const { name, path } = await projectAccessProject(turn.projectId);
       if (path !== turn.projectPath) return false;
       return requireProjectAccess().authorize({ ...turn, projectName: name }, capability);
+    },
+    focusedProjectId,
+    async activeProjectRoot() {
+      const id = focusedProjectId();
+      return id === null ? null : projectAccessProject(id).catch(() => null);
     },
     requireGrantFsWatch,
     syncGrantFilesystemWatchers: () => requireGrantFsWatch().sync(),
