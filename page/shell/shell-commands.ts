@@ -7,7 +7,7 @@ export interface SplitMenuState {
   groupCount: number;
 }
 
-/** What the menus, the shortcuts and the palette ask of the editor. */
+/** What the menus, the shortcuts and the palette ask of the editor; `?` where it can't do it yet. */
 export interface ShellEditor {
   menuBatchContext(): MenuBatchContext;
   getSplitMenuState(): SplitMenuState;
@@ -17,12 +17,12 @@ export interface ShellEditor {
   runEditorMenuAction(action: string): unknown;
   save(): unknown;
   closeTab(): unknown;
-  goToDefinition(): unknown;
-  findReferences(): unknown;
-  formatDocument(): unknown;
-  goToSymbol(): unknown;
-  showDependencies(): unknown;
-  showImpact(): unknown;
+  goToDefinition?(): unknown;
+  findReferences?(): unknown;
+  formatDocument?(): unknown;
+  goToSymbol?(): unknown;
+  showDependencies?(): unknown;
+  showImpact?(): unknown;
   openBrowser?(): unknown;
 }
 
@@ -84,12 +84,12 @@ export function createShellCommands(
     ),
     save: () => editor.save(),
     "close-tab": () => editor.closeTab(),
-    "go-to-definition": () => editor.goToDefinition(),
-    "find-references": () => editor.findReferences(),
-    "format-document": () => editor.formatDocument(),
-    "go-to-symbol": () => editor.goToSymbol(),
-    "show-dependencies": () => editor.showDependencies(),
-    "show-impact": () => editor.showImpact(),
+    "go-to-definition": () => editor.goToDefinition?.(),
+    "find-references": () => editor.findReferences?.(),
+    "format-document": () => editor.formatDocument?.(),
+    "go-to-symbol": () => editor.goToSymbol?.(),
+    "show-dependencies": () => editor.showDependencies?.(),
+    "show-impact": () => editor.showImpact?.(),
     browser() {
       shell.showEditor();
       editor.openBrowser?.();

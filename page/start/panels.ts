@@ -1,0 +1,57 @@
+import type { KnowledgeSummary } from "../../common/knowledge";
+import type { ProjectSummary } from "../../common/projects";
+import type { mountEstatePage } from "../estate/estate-page";
+import type { mountFiles } from "../files/files-panel";
+import type { mountKnowledge } from "../knowledge/knowledge-pane";
+import type { mountSafeguardPanel } from "../safeguard/safeguard-panel";
+import type { mountManageScope } from "../scope/manage-scope";
+import type { mountSecurityPanels } from "../security/security-panels";
+import type { mountStatusStrip } from "../security/status-strip";
+import type { Shell } from "../shell/shell";
+import type { PageEditor } from "./wire-editor";
+
+interface Refreshing {
+  refresh(): unknown;
+}
+
+/**
+ * What the panels offer each other. A panel joins by putting here what its mount returns; until
+ * then everybody passes it over (`panels.chat?.refreshWorkspace()`), so that the order of mounting
+ * never matters to a hook, and a panel that does not exist is simply not there.
+ */
+export interface Panels {
+  editor?: PageEditor;
+  files?: ReturnType<typeof mountFiles>;
+  knowledge?: ReturnType<typeof mountKnowledge>;
+  manageScope?: ReturnType<typeof mountManageScope>;
+  estate?: ReturnType<typeof mountEstatePage>;
+  security?: ReturnType<typeof mountSecurityPanels>;
+  safeguard?: ReturnType<typeof mountSafeguardPanel>;
+  shell?: Shell;
+  statusStrip?: ReturnType<typeof mountStatusStrip>;
+
+  chat?: {
+    setFocusedProject(projectId: string | null): void;
+    setProjects(projects: readonly ProjectSummary[]): void;
+    setKnowledge(folders: readonly KnowledgeSummary[]): void;
+    refreshWorkspace(): unknown;
+    insertFileMention(relativePath: string): void;
+  };
+  outline?: { show(relativePath?: string, text?: string): void };
+  git?: Refreshing & {
+    setProject(): void;
+    setProjects(projects: readonly ProjectSummary[], focusedProjectId: string | null): void;
+    focusFolder(relativePath: string, directory: boolean): void;
+  };
+  tasks?: Refreshing & { isTaskRunning(): boolean; openPicker(): unknown };
+  terminal?: { setFocusedRoot(projectId: string | null): void };
+  mcp?: { refreshProjects(): unknown };
+  languageServices?: Refreshing;
+  workspaceIntel?: Refreshing;
+  providers?: Refreshing & { loadPath(): unknown };
+  augmentations?: Refreshing;
+  account?: Refreshing;
+  memorySettings?: Refreshing;
+  memoryPage?: Refreshing & { openHome(): unknown; searchFor(reference: string): unknown };
+  memoryChrome?: Refreshing & { suspend(): void };
+}

@@ -1,0 +1,51 @@
+import { createInlineNotice } from "../shell/notices";
+import { findElement } from "../shell/page-regions";
+
+const FADE_MS = 180;
+
+/**
+ * The screen that covers the window until it is ready. It goes away once: faded when all went well,
+ * at once when anything failed, also something that nobody expected.
+ */
+export function guardStartup() {
+  const guard = new AbortController();
+
+  function dismiss(state: "ready" | "failed") {
+    if (guard.signal.aborted) return;
+    guard.abort();
+    const screen = findElement("#startup-screen");
+    if (!screen) return;
+    screen.dataset.state = state;
+    const hide = () => {
+      screen.hidden = true;
+    };
+    if (state === "failed" || matchMedia("(prefers-reduced-motion: reduce)").matches) {
+      hide();
+      return;
+    }
+    const fade = screen.animate(
+      { opacity: [1, 0] },
+      { duration: FADE_MS, easing: "ease-out", fill: "forwards" },
+    );
+    fade.onfinish = hide;
+    fade.oncancel = hide;
+  }
+
+  const { signal } = guard;
+  window.addEventListener("error", () => dismiss("failed"), { signal });
+  window.addEventListener("unhandledrejection", () => dismiss("failed"), { signal });
+
+  return {
+    complete: () => dismiss("ready"),
+    /** What has been built so far stays and works; the user reads what is missing. */
+    fail(error: unknown) {
+      console.error(error);
+      dismiss("failed");
+      const description = error instanceof Error ? error.message : String(error);
+      const title = "Vantor could not start completely";
+      const notice = createInlineNotice({ variant: "error", title, description });
+      notice.classList.add("startup-failure");
+      document.body.append(notice);
+    },
+  };
+}

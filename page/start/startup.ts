@@ -1,0 +1,75 @@
+import { installProjectAccess } from "../files/access-prompts";
+import { mountAppearance } from "../shell/appearance-page";
+import { paintIcons } from "../shell/icons";
+import {
+  PANEL_REGIONS,
+  requireElement,
+  requireRegion,
+  WINDOW_REGIONS,
+} from "../shell/page-regions";
+import { createThemeShow } from "../shell/theme";
+import { createEditorPreferences } from "./editor-preferences";
+import type { Panels } from "./panels";
+import { applyPlatformChrome } from "./platform-chrome";
+import { createSubagentPolicy } from "./subagent-policy";
+import { wireAbout } from "./wire-about";
+import { wireChat } from "./wire-chat";
+import { installDialogs } from "./wire-dialogs";
+import { wireEditor } from "./wire-editor";
+import {
+  followFilesystem,
+  wireEstate,
+  wireFiles,
+  wireKnowledge,
+  wireManageScope,
+} from "./wire-files";
+import { wireSafeguard, wireSecurity, wireStatusStrip } from "./wire-security";
+import { wireShell } from "./wire-shell";
+import { createWorkspace } from "./workspace";
+
+/**
+ * Builds the window, once. It waits five times and nowhere else: what runs between two waits runs
+ * without interruption, so a mount starts its requests and returns. The first region that lacks
+ * something stops everything after it.
+ *
+ * A new panel joins with a `wire…` function of its own: it mounts the panel, hands it hooks that
+ * reach the others through `panels`, and puts there what others may do with it.
+ */
+export async function startPage(): Promise<void> {
+  const platform = await vantor.platform.get();
+
+  applyPlatformChrome(platform.id);
+  paintIcons();
+  const projectAccess = installProjectAccess();
+  WINDOW_REGIONS.forEach(requireRegion);
+  wireAbout();
+  PANEL_REGIONS.forEach(requireRegion);
+  installDialogs();
+
+  const panels: Panels = {};
+  const workspace = createWorkspace(panels);
+  const editorPreferences = createEditorPreferences(panels);
+  const themeSelect = requireElement("select#theme");
+  const showTheme = createThemeShow(themeSelect);
+  wireEditor(panels, workspace, editorPreferences.commit);
+  wireSafeguard(panels);
+  wireChat(panels, workspace);
+  wireSecurity(panels);
+  wireKnowledge(panels);
+  const settings = await vantor.settings.get();
+
+  const { refreshSubagentPolicy } = createSubagentPolicy();
+  await refreshSubagentPolicy();
+
+  showTheme(settings.theme);
+  editorPreferences.bindEditorSettings(settings);
+  await mountAppearance({ theme: themeSelect, showTheme, fallbackTheme: settings.theme });
+
+  wireShell(panels, workspace, settings.shell);
+  wireStatusStrip(panels);
+  const filesReady = wireFiles(panels, workspace, projectAccess.manage);
+  wireManageScope(panels);
+  wireEstate(panels, workspace);
+  followFilesystem(panels, workspace);
+  await filesReady;
+}

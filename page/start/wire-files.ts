@@ -1,0 +1,177 @@
+import type { ScopeTab } from "../../common/scope";
+import { activateEstateProject } from "../estate/estate-activation";
+import { mountEstatePage } from "../estate/estate-page";
+import type { installProjectAccess } from "../files/access-prompts";
+import { mountFiles } from "../files/files-panel";
+import { mountKnowledge } from "../knowledge/knowledge-pane";
+import { addScopeFolder } from "../scope/add-scope-folder";
+import { mountManageScope } from "../scope/manage-scope";
+import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import type { Panels } from "./panels";
+import type { Workspace } from "./workspace";
+
+/** Reference folders: the chat names them, the editor shows their files. */
+export function wireKnowledge(panels: Panels): void {
+  panels.knowledge = mountKnowledge(
+    {
+      empty: requireElement("#knowledge-empty"),
+      list: requireElement("ul#knowledge-list"),
+      error: requireElement("#knowledge-error"),
+    },
+    {
+      onChange: (folders) => panels.chat?.setKnowledge(folders),
+      openFile({ rootId, relativePath, name, document }) {
+        panels.shell?.showEditor();
+        return panels.editor?.openReadOnlyDocument(rootId, relativePath, name, document);
+      },
+      hasOpenFile: (...file) => panels.editor?.hasOpenDocument(...file) ?? false,
+      refreshOpenFile: (...file) => panels.editor?.refreshReadOnlyDocument(...file),
+    },
+  );
+}
+
+/** The files of the projects. Settles when the first list is shown. */
+export function wireFiles(
+  panels: Panels,
+  workspace: Workspace,
+  onManageAccess: ReturnType<typeof installProjectAccess>["manage"],
+): Promise<void> {
+  const run = (command: string) => panels.shell?.dispatchCorvendexCommand(command);
+  const files = mountFiles(
+    {
+      filter: requireElement("input#files-filter"),
+      filterClear: requireElement("button#files-filter-clear"),
+      empty: requireElement("#files-empty"),
+      manage: requireElement("#manage"),
+      tree: requireElement("#tree"),
+      error: requireElement("#project-error"),
+      git: {
+        summary: requireElement("#files-git-summary"),
+        disclosure: requireElement("button#files-git-disclosure"),
+        count: requireElement("#files-git-count"),
+        added: requireElement("#files-git-added"),
+        deleted: requireElement("#files-git-deleted"),
+        commit: requireElement("button#files-git-commit"),
+      },
+    },
+    {
+      openFile(rootId, relativePath, name) {
+        panels.shell?.showEditor();
+        return panels.editor?.openGrantedFile(rootId, relativePath, name);
+      },
+      // The prompt comes with the editor.
+      askFileName: async () => null,
+      activeDocument: workspace.activeDocument,
+      onTreeChanged: workspace.scheduleGitRefresh,
+      onFocus: ({ id }) => workspace.followFocus(vantor.agent.focusGrant({ rootId: id })),
+      onProjects: workspace.showProjects,
+      onManageScope: () => panels.manageScope?.open("workspace"),
+      onManageAccess,
+      onFindInFolder(relativePath, directory) {
+        run("searchProject");
+        panels.git?.focusFolder(relativePath, directory);
+      },
+      onSendToChat: (relativePath) => panels.chat?.insertFileMention(relativePath),
+      onOpenSourceControl: () => run("showScm"),
+    },
+    { startBlank: new URLSearchParams(location.search).get("blank") === "1" },
+  );
+  panels.files = files;
+  return files.ready;
+}
+
+export function wireManageScope(panels: Panels): void {
+  requireRegion(SINGLE_REGIONS.manageScope);
+  const refresh = async () => {
+    await panels.files?.refresh();
+    await panels.knowledge?.refresh();
+  };
+  const manageScope = mountManageScope(
+    {
+      dialog: requireElement("dialog#manage-scope"),
+      close: requireElement("button#manage-scope-close"),
+      tabs: {
+        workspace: requireElement("button#manage-scope-tab-workspace"),
+        knowledge: requireElement("button#manage-scope-tab-knowledge"),
+      },
+      content: requireElement("#manage-scope-content"),
+      error: requireElement("#manage-scope-error"),
+      summary: requireElement("#manage-scope-summary"),
+      cancel: requireElement("button#manage-scope-cancel"),
+      save: requireElement("button#manage-scope-save"),
+    },
+    refresh,
+  );
+  panels.manageScope = manageScope;
+
+  const places = {
+    workspace: {
+      shortcut: requireElement("button#files-shortcut-workspace"),
+      add: requireElement("button#files-add-folder"),
+      error: requireElement("#project-error"),
+    },
+    knowledge: {
+      shortcut: requireElement("button#files-shortcut-knowledge"),
+      add: requireElement("button#knowledge-add-folder"),
+      error: requireElement("#knowledge-error"),
+    },
+  };
+
+  /** One at a time, whichever button began it. */
+  async function addFolderToScope(tab: ScopeTab) {
+    const { error } = places[tab];
+    const setBusy = (isBusy: boolean) => {
+      for (const { add } of Object.values(places)) add.disabled = isBusy;
+    };
+    setBusy(true);
+    error.textContent = "";
+    const outcome = await addScopeFolder(tab);
+    if (outcome.status === "applied") await refresh();
+    if (outcome.status === "error") {
+      error.textContent = outcome.error ?? "Could not add the folder.";
+    }
+    setBusy(false);
+  }
+
+  for (const tab of ["workspace", "knowledge"] as const) {
+    places[tab].shortcut.addEventListener("click", () => manageScope.open(tab));
+    places[tab].add.addEventListener("click", () => addFolderToScope(tab));
+  }
+}
+
+export function wireEstate(panels: Panels, workspace: Workspace): void {
+  requireRegion(SINGLE_REGIONS.estate);
+  const estate = mountEstatePage(
+    {
+      count: requireElement("#estate-count"),
+      status: requireElement("#estate-status"),
+      updated: requireElement("#estate-updated"),
+      filter: requireElement("select#estate-filter"),
+      cancel: requireElement("button#estate-cancel"),
+      refresh: requireElement("button#estate-refresh"),
+      empty: requireElement("#estate-empty"),
+      table: requireElement("#estate-table"),
+      notice: requireElement("#estate-notice"),
+    },
+    {
+      activeProjectId: workspace.focusedProjectId,
+      async onActivate(projectId) {
+        const isActive = await activateEstateProject(projectId, {
+          reloadProjects: async () => panels.files?.refresh(),
+          showEditor: () => panels.shell?.showEditor(),
+        }).catch(() => false);
+        if (isActive) estate.bindActiveProject(projectId);
+      },
+    },
+  );
+  panels.estate = estate;
+}
+
+/** What other programs change on the disk reaches the tree, the open documents and git. */
+export function followFilesystem(panels: Panels, workspace: Workspace): void {
+  vantor.fs.onChanged((change) => {
+    void panels.files?.applyFilesystemSync(change);
+    panels.editor?.applyFilesystemSync(change);
+    workspace.scheduleGitRefresh();
+  });
+}

@@ -1,0 +1,75 @@
+import { askCommandPalette } from "../shell/command-palette";
+import { findElement } from "../shell/page-regions";
+import type { SettingsSection } from "../shell/settings-sections";
+import { mountShell, type ShellHooks } from "../shell/shell";
+import type { ShellEditor } from "../shell/shell-commands";
+import type { Panels } from "./panels";
+import type { Workspace } from "./workspace";
+
+/** The frame comes last but for the files: its commands reach into every panel. */
+export function wireShell(panels: Panels, workspace: Workspace, storedLayout: unknown): void {
+  const editor = panels.editor ?? NO_EDITOR;
+  panels.shell = mountShell(storedLayout, editor, {
+    addProject: () => panels.files?.addProject(),
+    refreshFiles: workspace.refresh,
+    onCommandPalette() {
+      const context = () => ({
+        menuBatch: editor.menuBatchContext(),
+        hasProject: workspace.focusedProjectId() !== null,
+        taskRunning: panels.tasks?.isTaskRunning() ?? false,
+        splitGroupCount: editor.getSplitMenuState().groupCount,
+      });
+      return askCommandPalette(context, (id) => panels.shell?.dispatchCorvendexCommand(id));
+    },
+    onRunTask: () => panels.tasks?.openPicker(),
+    onCancelTask: () => vantor.tasks.cancel().catch(() => undefined),
+    onNewChat: () => findElement("button#chats-new")?.click(),
+    onGitOpen: () => panels.git?.refresh(),
+    toggleWordWrap() {
+      const box = findElement("input#editor-word-wrap");
+      if (!box) return;
+      box.checked = !box.checked;
+      box.dispatchEvent(new Event("change"));
+    },
+    onSettingsSection: (section) => refreshSection(panels, section),
+    onMemoryOpen: (request) => showMemory(panels, request),
+    onMemoryClose: () => panels.memoryChrome?.suspend(),
+    onEstateOpen: () => panels.estate?.refresh(),
+  });
+  vantor.memory.onNavigate((reference) => panels.shell?.showMemoryObject(String(reference)));
+}
+
+const NO_EDITOR: ShellEditor = {
+  menuBatchContext: () => ({
+    commandRunning: false,
+    tabCount: 0,
+    editable: false,
+    selectionEmpty: true,
+    undoDepth: 0,
+    redoDepth: 0,
+    closedStackSize: 0,
+  }),
+  getSplitMenuState: () => ({ canSplit: false, canClose: false, groupCount: 1 }),
+  subscribeMenuState: () => undefined,
+  runEditorMenuAction: () => undefined,
+  save: () => undefined,
+  closeTab: () => undefined,
+};
+
+function refreshSection(panels: Panels, section: SettingsSection) {
+  if (section === "providers") panels.providers?.refresh();
+  if (section === "advanced") panels.providers?.loadPath();
+  if (section === "account" || section === "memory") panels.account?.refresh();
+}
+
+type MemoryRequest = Parameters<NonNullable<ShellHooks["onMemoryOpen"]>>[0];
+
+async function showMemory({ memoryPage, memoryChrome }: Panels, request: MemoryRequest) {
+  if (request.reset) {
+    memoryChrome?.suspend();
+    await memoryPage?.openHome();
+  }
+  if (request.reference) await memoryPage?.searchFor(request.reference);
+  await memoryPage?.refresh();
+  await memoryChrome?.refresh();
+}

@@ -1,0 +1,92 @@
+import type { AgentStatus } from "../../common/agent-status";
+import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
+import type { Panels } from "./panels";
+
+const GIT_DELAY_MS = 180;
+const EDIT_DELAY_MS = 200;
+
+export type Workspace = ReturnType<typeof createWorkspace>;
+type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
+
+/** Keeps every panel in step with the focused project, the projects, and the open document. */
+export function createWorkspace(panels: Panels) {
+  let focusedProjectId: string | null = null;
+  let projects: readonly ProjectSummary[] = [];
+  let activeDocument: ProjectFileRef | null = null;
+  let gitTimer: ReturnType<typeof setTimeout> | undefined;
+  let editTimer: ReturnType<typeof setTimeout> | undefined;
+
+  /** The main process answers a change of focus with the project that has it now. */
+  async function followFocus(answer: Promise<AgentStatus>) {
+    const status = await answer.catch(() => undefined);
+    // Unanswered, the focus stays where it was.
+    if (status) applyResolved(status.focusedRootId);
+  }
+
+  function applyResolved(projectId: string | null) {
+    focusedProjectId = projectId;
+    // The window is still being built: its panels read the project when they are mounted.
+    if (!panels.shell) return;
+    panels.chat?.setFocusedProject(projectId);
+    panels.security?.refreshProjects(projects);
+    panels.mcp?.refreshProjects();
+    panels.terminal?.setFocusedRoot(projectId);
+    panels.statusStrip?.refresh();
+    panels.git?.setProject();
+    panels.editor?.setWorkspace();
+    panels.tasks?.refresh();
+    panels.languageServices?.refresh();
+    panels.workspaceIntel?.refresh();
+    panels.estate?.bindActiveProject(projectId);
+    panels.memoryPage?.refresh();
+  }
+
+  function showProjects(list: readonly ProjectSummary[]) {
+    projects = list;
+    panels.chat?.setProjects(list);
+    panels.git?.setProjects(list, focusedProjectId);
+    panels.chat?.refreshWorkspace();
+    panels.security?.refreshProjects(list);
+    panels.mcp?.refreshProjects();
+    panels.editor?.setWorkspace();
+  }
+
+  function refreshOutline() {
+    const text = activeDocument ? panels.editor?.activeText() : undefined;
+    panels.outline?.show(activeDocument?.relativePath, text);
+  }
+
+  function scheduleGitRefresh() {
+    clearTimeout(gitTimer);
+    gitTimer = setTimeout(() => panels.git?.refresh(), GIT_DELAY_MS);
+  }
+
+  return {
+    focusedProjectId: () => focusedProjectId,
+    activeDocument: () => activeDocument,
+    projectName: (id: string) => projects.find((project) => project.id === id)?.name,
+    followFocus,
+    showProjects,
+    refreshOutline,
+    scheduleGitRefresh,
+
+    showDocument(document: ProjectFileRef | null) {
+      activeDocument = document;
+      panels.files?.markActive();
+      refreshOutline();
+      void followFocus(vantor.projects.noteEditor(document));
+    },
+    /** One timer for all documents: only the newest edit is told. */
+    noteEdit(edit: DocumentEdit) {
+      clearTimeout(editTimer);
+      editTimer = setTimeout(() => {
+        vantor.documents.change(edit).catch(() => undefined);
+        refreshOutline();
+      }, EDIT_DELAY_MS);
+    },
+    async refresh() {
+      panels.git?.refresh();
+      await panels.files?.refreshTree();
+    },
+  };
+}
