@@ -1,0 +1,81 @@
+import { decodeWire, encodeWire } from "../common/wire-format";
+import type { BridgeTransport } from "./operations";
+import { createVantorApi } from "./vantor-api";
+
+/*
+ * Runs in every frame before the page's own scripts. It takes the way out of the page, so that
+ * only the object `vantor` of the main frame leads there.
+ */
+type Outlet = (message: string) => void;
+const hidden = globalThis as unknown as { vantorOutlet?: Outlet; vantorInlet?: unknown };
+const outlet = hidden.vantorOutlet;
+delete hidden.vantorOutlet;
+
+if (outlet && window === window.top) {
+  Object.defineProperty(globalThis, "vantor", {
+    value: createVantorApi(createTransport(outlet)),
+    enumerable: true,
+  });
+}
+
+function createTransport(send: Outlet): BridgeTransport {
+  const waiting = new Map<number, { channel: string; settle: PromiseWithResolversLike }>();
+  const listeners = new Map<string, Set<{ listener(payload: unknown): void }>>();
+  let lastId = 0;
+
+  function answer(id: number, failure: string | null, body: string) {
+    const request = waiting.get(id);
+    waiting.delete(id);
+    if (!request) return;
+    const { channel, settle } = request;
+    if (failure === null) settle.resolve(decodeWire(body));
+    else settle.reject(new Error(`Error invoking remote method '${channel}': ${failure}`));
+  }
+
+  function deliver(channel: string, body: string) {
+    const payload = decodeWire(body);
+    for (const { listener } of [...(listeners.get(channel) ?? [])]) {
+      try {
+        listener(payload);
+      } catch (error) {
+        // One listener's failure is not the next one's.
+        console.error(error);
+      }
+    }
+  }
+
+  // The main process takes this one away before it sends anything.
+  Object.defineProperty(globalThis, "vantorInlet", {
+    value: Object.freeze({ answer, deliver }),
+    configurable: true,
+  });
+  send("ready");
+  const tellFocus = () => send(document.hasFocus() ? "focus" : "blur");
+  addEventListener("focus", tellFocus);
+  addEventListener("blur", tellFocus);
+  addEventListener("DOMContentLoaded", tellFocus);
+
+  return {
+    request: (channel, payload) =>
+      new Promise((resolve, reject) => {
+        lastId += 1;
+        waiting.set(lastId, { channel, settle: { resolve, reject } });
+        send(`${lastId} ${channel} ${encodeWire(payload)}`);
+      }),
+    notify: (channel) => send(`0 ${channel} ${encodeWire(undefined)}`),
+    listen(channel, listener) {
+      const registration = { listener };
+      const known = listeners.get(channel) ?? new Set();
+      listeners.set(channel, known.add(registration));
+      return () => {
+        known.delete(registration);
+      };
+    },
+    pathsOf: () => [],
+  };
+}
+
+interface PromiseWithResolversLike {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}

@@ -1,0 +1,107 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+/** One target's conversation with the browser; the browser's own has no id. */
+export interface BrowserSession {
+  readonly id: string | undefined;
+  send<M extends keyof Commands>(
+    method: M,
+    ...params: Commands[M]["paramsType"]
+  ): Promise<Commands[M]["returnType"]>;
+  on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): void;
+}
+
+export interface BrowserConnection {
+  browser: BrowserSession;
+  session(id: string): BrowserSession;
+  /** Drops the session's listeners and fails what it still waits for. */
+  forget(id: string): void;
+}
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+}
+
+interface Waiting {
+  sessionId: string | undefined;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+/** The debugging pipe: JSON messages, each ended by a zero byte. */
+export function connectBrowser(input: Writable, output: Readable): BrowserConnection {
+  const waiting = new Map<number, Waiting>();
+  const listeners = new Map<string, ((params: unknown) => void)[]>();
+  let lastId = 0;
+  let pieces: Buffer[] = [];
+
+  output.on("data", (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      pieces.push(chunk.subarray(start, end));
+      start = end + 1;
+      const text = Buffer.concat(pieces).toString();
+      pieces = [];
+      receive(JSON.parse(text));
+    }
+    if (start < chunk.length) pieces.push(chunk.subarray(start));
+  });
+  output.on("close", () => failAll(() => true));
+  // A write to a browser that has just died fails here. Unheard, it would end this process.
+  input.on("error", () => undefined);
+
+  function receive({ id, sessionId, method, params, result, error }: Message) {
+    if (id === undefined) {
+      for (const listener of listeners.get(`${sessionId ?? ""} ${method}`) ?? []) listener(params);
+      return;
+    }
+    const request = waiting.get(id);
+    waiting.delete(id);
+    if (error) request?.reject(new Error(error.message));
+    else request?.resolve(result);
+  }
+
+  function failAll(isMeant: (request: Waiting) => boolean) {
+    for (const [id, request] of waiting) {
+      if (!isMeant(request)) continue;
+      waiting.delete(id);
+      request.reject(new Error("The window is gone"));
+    }
+  }
+
+  function session(sessionId: string | undefined): BrowserSession {
+    return {
+      id: sessionId,
+      send: (method, ...[params]) =>
+        new Promise((resolve, reject) => {
+          lastId += 1;
+          waiting.set(lastId, { sessionId, resolve, reject });
+          input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+        }),
+      on(event, listener) {
+        const key = `${sessionId ?? ""} ${event}`;
+        const known = listeners.get(key) ?? [];
+        listeners.set(key, [...known, listener as (params: unknown) => void]);
+      },
+    };
+  }
+
+  return {
+    browser: session(undefined),
+    session,
+    forget(sessionId) {
+      for (const key of listeners.keys()) {
+        if (key.startsWith(`${sessionId} `)) listeners.delete(key);
+      }
+      failAll((request) => request.sessionId === sessionId);
+    },
+  };
+}

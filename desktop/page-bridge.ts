@@ -1,0 +1,102 @@
+import { decodeWire, encodeWire } from "../common/wire-format";
+import type { BrowserSession } from "./browser-connection";
+import type { Sender } from "./desktop";
+
+export type AnswerRequest = (channel: string, payload: unknown, sender: Sender) => Promise<unknown>;
+
+export interface PageBridge {
+  send(channel: string, payload: unknown): void;
+}
+
+interface PageContext {
+  frameId: string;
+  /** The page's receiving end, once it is ready. */
+  inlet?: Promise<string>;
+}
+
+export interface PageBridgeOptions {
+  session: BrowserSession;
+  script: string;
+  answer: AnswerRequest;
+  /** Who speaks from a frame, as the browser knows it. */
+  senderIn(frameId: string): Sender;
+  mainFrameId(): string;
+  onFocus(focused: boolean): void;
+}
+
+/**
+ * Carries requests and events between one page and the main process. A message is `<id> <channel>
+ * <payload>`; id 0 wants no answer.
+ */
+export function createPageBridge(options: PageBridgeOptions): PageBridge {
+  const { session, script, answer, senderIn, mainFrameId, onFocus } = options;
+  const contexts = new Map<number, PageContext>();
+
+  session.on("Runtime.executionContextCreated", ({ context }) => {
+    const { frameId, isDefault } = context.auxData ?? {};
+    if (isDefault) contexts.set(context.id, { frameId });
+  });
+  session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+    contexts.delete(executionContextId);
+  });
+  session.on("Runtime.executionContextsCleared", () => contexts.clear());
+
+  session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+    if (name !== "vantorOutlet") return;
+    const context = contexts.get(executionContextId);
+    if (!context) return;
+    if (payload === "ready") context.inlet ??= takeInlet(executionContextId);
+    else if (payload === "focus" || payload === "blur") onFocus(payload === "focus");
+    else void receive(payload, context);
+  });
+
+  async function takeInlet(contextId: number): Promise<string> {
+    const { result } = await session.send("Runtime.evaluate", {
+      expression: "{ const inlet = vantorInlet; delete globalThis.vantorInlet; inlet }",
+      contextId,
+    });
+    return result.objectId ?? "";
+  }
+
+  async function receive(message: string, context: PageContext) {
+    const [, id = "0", channel = "", body = ""] = /^(\d+) (\S+) (.*)$/s.exec(message) ?? [];
+    let reply: [number, string | null, string];
+    try {
+      const result = await answer(channel, decodeWire(body), senderIn(context.frameId));
+      reply = [Number(id), null, encodeWire(result)];
+    } catch (error) {
+      reply = [Number(id), failureText(error), ""];
+    }
+    if (id !== "0") call(context, "answer", reply);
+  }
+
+  function call(context: PageContext, operation: "answer" | "deliver", values: unknown[]) {
+    context.inlet
+      ?.then((objectId) =>
+        session.send("Runtime.callFunctionOn", {
+          objectId,
+          functionDeclaration: `function (...values) { this.${operation}(...values); }`,
+          arguments: values.map((value) => ({ value })),
+        }),
+      )
+      // The page went away in the meantime.
+      .catch(() => undefined);
+  }
+
+  void session.send("Runtime.enable");
+  void session.send("Runtime.addBinding", { name: "vantorOutlet" });
+  void session.send("Page.addScriptToEvaluateOnNewDocument", { source: script });
+
+  return {
+    send(channel, payload) {
+      const body = encodeWire(payload);
+      for (const context of contexts.values()) {
+        if (context.frameId === mainFrameId()) call(context, "deliver", [channel, body]);
+      }
+    },
+  };
+}
+
+function failureText(error: unknown) {
+  return error instanceof Error ? `${error.name}: ${error.message}` : `Error: ${String(error)}`;
+}

@@ -1,0 +1,57 @@
+import { readFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import type { Protocol } from "devtools-protocol";
+
+/** A host that exists nowhere: its requests are answered here and never leave the machine. */
+export const PAGE_ORIGIN = "https://vantor.internal";
+export const PAGE_URL = `${PAGE_ORIGIN}/`;
+
+const CONTENT_TYPES: Record<string, string> = {
+  ".css": "text/css; charset=utf-8",
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".woff2": "font/woff2",
+};
+
+// Frames may name any address: a refused one must stay empty, not become an error page.
+const POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self'",
+  "frame-src *",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join("; ");
+
+/** The built page, file by file. */
+export async function answerPageFile(
+  folder: string,
+  address: string,
+): Promise<Omit<Protocol.Fetch.FulfillRequestRequest, "requestId">> {
+  const { pathname } = new URL(address);
+  // The address parser has resolved every "..", so the name can't leave the folder.
+  const name = pathname === "/" ? "index.html" : decodeURIComponent(pathname.slice(1));
+  try {
+    if (name.includes("..")) throw new Error("Rejected path");
+    const bytes = await readFile(join(folder, name));
+    return {
+      responseCode: 200,
+      responseHeaders: [
+        { name: "content-type", value: CONTENT_TYPES[extname(name)] ?? "application/octet-stream" },
+        { name: "content-security-policy", value: POLICY },
+        { name: "x-content-type-options", value: "nosniff" },
+        { name: "cache-control", value: "no-store" },
+      ],
+      body: bytes.toString("base64"),
+    };
+  } catch {
+    return { responseCode: 404 };
+  }
+}

@@ -1,0 +1,103 @@
+import {
+  APP_NEW_WINDOW_CHANNEL,
+  APP_OPEN_EXTERNAL_CHANNEL,
+  APP_QUIT_CHANNEL,
+  PLATFORM_CHANNEL,
+} from "../../bridge/channels";
+import type { PlatformInfo } from "../../common/platform";
+import { parseUrl } from "../../common/url";
+import type { DesktopWindow } from "../../desktop/desktop";
+import { PAGE_URL } from "../../desktop/page-files";
+import type { Services } from "../services";
+import {
+  BLANK_WINDOW_QUERY_KEY,
+  BLANK_WINDOW_QUERY_VALUE,
+  decideIpcSender,
+  pageUrlsFor,
+  rememberPage,
+} from "./app-sender";
+import { enqueue } from "./global-queue";
+import { handle, ignored } from "./requests";
+import { boundsOnVisibleDisplay } from "./window-bounds";
+
+const DEFAULT_WIDTH = 1200;
+const DEFAULT_HEIGHT = 760;
+const MIN_WIDTH = 960;
+const MIN_HEIGHT = 640;
+const BOUNDS_DEBOUNCE_MS = 300;
+
+export async function openWindow(services: Services, { blank = false } = {}): Promise<void> {
+  const { desktop, settings } = services;
+  rememberPage(PAGE_URL);
+  const stored = blank ? null : (await settings.load()).window;
+  const restored =
+    stored && boundsOnVisibleDisplay(stored, await desktop.workAreas()) ? stored : undefined;
+  const window = await desktop.openWindow({
+    title: "Vantor",
+    width: restored?.width ?? DEFAULT_WIDTH,
+    height: restored?.height ?? DEFAULT_HEIGHT,
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
+    ...(restored && { position: { x: restored.x, y: restored.y } }),
+    backgroundColor: "#101317",
+    ...(blank && { query: { [BLANK_WINDOW_QUERY_KEY]: BLANK_WINDOW_QUERY_VALUE } }),
+  });
+  keepBounds(window, services);
+}
+
+function keepBounds(window: DesktopWindow, { settings }: Services) {
+  let timer: NodeJS.Timeout | undefined;
+  const save = async () => {
+    const bounds = await window.bounds();
+    await enqueue("window bounds", () => settings.change({ window: bounds }));
+  };
+  window.onBoundsChanged(() => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void save().catch(() => undefined), BOUNDS_DEBOUNCE_MS);
+  });
+}
+
+/** The page stays what it is; a frame in it may show the local memory engine and nothing else. */
+export function mayNavigate(url: string, isMainFrame: boolean): boolean {
+  if (isMainFrame) {
+    const claim = { isMainFrame, senderFrameUrl: url, allowedPageUrls: pageUrlsFor(PAGE_URL) };
+    return decideIpcSender(claim) === "allow";
+  }
+  const address = parseUrl(url);
+  return (
+    address?.origin === "http://127.0.0.1:8765" &&
+    address.username === "" &&
+    address.password === ""
+  );
+}
+
+export function registerWindowRequests(services: Services, quit: () => void): void {
+  handle(PLATFORM_CHANNEL, ignored, () => getPlatformInfo());
+  handle(APP_QUIT_CHANNEL, ignored, quit);
+  handle(APP_NEW_WINDOW_CHANNEL, ignored, () => openWindow(services, { blank: true }));
+  handle(APP_OPEN_EXTERNAL_CHANNEL, parseOpenExternalUrl, services.desktop.openUrl);
+}
+
+const PLATFORMS = { darwin: "macOS", linux: "Linux", win32: "Windows" } as const;
+const ARCHITECTURES = ["arm64", "x64", "ia32"] as const;
+
+export function getPlatformInfo(
+  platform: string = process.platform,
+  arch: string = process.arch,
+): PlatformInfo {
+  if (!Object.hasOwn(PLATFORMS, platform)) throw new Error(`Unsupported platform: ${platform}`);
+  const id = platform as PlatformInfo["id"];
+  return { id, label: PLATFORMS[id], arch: ARCHITECTURES.find((each) => each === arch) ?? "other" };
+}
+
+/** A web address to open outside; "https://" is put in front of one without a scheme. */
+export function parseOpenExternalUrl(payload: unknown): string {
+  const text = typeof payload === "string" ? payload.trim() : "";
+  const url = /\s/.test(text)
+    ? undefined
+    : parseUrl(text.includes("://") ? text : `https://${text}`);
+  if (!url || !["http:", "https:"].includes(url.protocol) || url.hostname === "") {
+    throw new Error("Invalid external url");
+  }
+  return url.href;
+}

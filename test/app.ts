@@ -1,0 +1,102 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+const root = resolve(import.meta.dirname, "..");
+const START_LIMIT_MS = 30_000;
+
+export interface AppOptions {
+  /** A folder from an earlier start: what was stored there is found again. */
+  home?: string;
+  env?: Record<string, string>;
+  /** The folder that `scripts/build.mjs` built into. */
+  out?: string;
+  /** Where the pages are expected to have started. */
+  waitUntilStarted?: boolean;
+}
+
+export interface App {
+  page: Page;
+  browser: Browser;
+  process: ChildProcess;
+  /** Holds `userData` and whatever else a test keeps beside it. */
+  home: string;
+  userData: string;
+  /** What the main process has printed so far. */
+  output(): string;
+  /** Every window's page; a new one appears here soon after it opened. */
+  pages(): Page[];
+  /** Quits as a user would, and settles when the process has ended. */
+  stop(): Promise<void>;
+  /** Ends the main process with no chance to say goodbye. */
+  kill(): Promise<void>;
+}
+
+/** The whole of Vantor, without a display, on stores of its own. */
+export async function startApp(options: AppOptions = {}): Promise<App> {
+  const { env = {}, out = join(root, process.env.VANTOR_TEST_OUT ?? "out") } = options;
+  // Short, since the paths of local sockets may not be longer than 103 characters.
+  const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
+  const userData = join(home, "Vantor Dev");
+  const portFile = join(userData, "browser", "DevToolsActivePort");
+  await rm(portFile, { force: true });
+
+  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
+  const child = spawn(process.execPath, ["--enable-source-maps", join(out, "main", "main.cjs")], {
+    env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+  }
+  const ended = new Promise<void>((done) => child.on("exit", () => done()));
+
+  const port = await waitFor(() => {
+    if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
+    return existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n")[0] : undefined;
+  }, "the browser");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const pages = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().startsWith("https://vantor.internal/"));
+  const page = await waitFor(() => pages()[0], "the window");
+  if (options.waitUntilStarted !== false) {
+    await page.waitForSelector("#startup-screen", { state: "hidden", timeout: START_LIMIT_MS });
+  }
+
+  async function end(signal: NodeJS.Signals) {
+    child.kill(signal);
+    await ended;
+    await browser.close().catch(() => undefined);
+  }
+
+  return {
+    page,
+    browser,
+    process: child,
+    home,
+    userData,
+    output: () => output,
+    pages,
+    stop: () => end("SIGTERM"),
+    kill: () => end("SIGKILL"),
+  };
+}
+
+async function waitFor<T>(look: () => T | undefined, what: string): Promise<T> {
+  const limit = Date.now() + START_LIMIT_MS;
+  for (;;) {
+    const found = look();
+    if (found !== undefined) return found;
+    if (Date.now() > limit) throw new Error(`${what} did not appear`);
+    await new Promise((later) => setTimeout(later, 20));
+  }
+}
