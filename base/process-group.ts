@@ -1,17 +1,29 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { guardProcessGroup, releaseProcessGroup } from "./process-guard";
 
 const FORCE_AFTER_MS = 2000;
 const QUIET_CHECK_MS = 100;
 const QUIET_CHECKS = 3;
 
-/** Starts a program without a shell, as the leader of a process group of its own. */
+/**
+ * Starts a program without a shell, as the leader of a process group of its own. The group ends
+ * with this process, however that happens.
+ */
 export function spawnInGroup(
   file: string,
   args: readonly string[],
   options: SpawnOptions,
 ): ChildProcess {
   const detached = process.platform !== "win32";
-  return spawn(file, args, { ...options, shell: false, windowsHide: true, detached });
+  const child = spawn(file, args, { ...options, shell: false, windowsHide: true, detached });
+  const { pid } = child;
+  if (pid !== undefined && detached) {
+    guardProcessGroup(pid);
+    child.on("exit", () => {
+      if (!signalGroup(pid, 0)) releaseProcessGroup(pid);
+    });
+  }
+  return child;
 }
 
 /** Ends a program and all that it started: by request first, by force two seconds later. */
@@ -28,7 +40,7 @@ export function endProcessGroup(child: ChildProcess): void {
 }
 
 /** False when no process of the group is left. */
-function signalGroup(leader: number, signal: NodeJS.Signals): boolean {
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-leader, signal);
   } catch {

@@ -1,0 +1,51 @@
+import { spawn } from "node:child_process";
+
+/**
+ * A shell rather than a program of ours: it waits as long as the application runs and should cost
+ * nothing. It keeps the list of process groups that it is told of, and ends them when the pipe
+ * closes, which the system does for us however this process dies.
+ */
+const GUARD = `
+groups=" "
+while read -r change group; do
+  case $change in
+    +) groups="$groups$group " ;;
+    -)
+      kept=" "
+      for each in $groups; do [ "$each" = "$group" ] || kept="$kept$each "; done
+      groups=$kept
+      ;;
+  esac
+done
+[ "$groups" = " " ] && exit
+for each in $groups; do kill -TERM "-$each"; done
+sleep 2
+for each in $groups; do kill -KILL "-$each"; done
+`;
+
+let tell: ((line: string) => void) | undefined;
+
+/** From now on no process group that is registered here outlives this process. */
+export function startProcessGuard(): void {
+  if (tell || process.platform === "win32") return;
+  const guard = spawn("/bin/sh", ["-c", GUARD], {
+    cwd: "/",
+    detached: true,
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  guard.on("error", (error) => console.warn(`No guard over child processes: ${error.message}`));
+  // Without the guard children are still ended when the application quits.
+  guard.stdin.on("error", () => undefined);
+  guard.unref();
+  (guard.stdin as unknown as { unref?(): void }).unref?.();
+  tell = (line) => guard.stdin.write(`${line}\n`);
+}
+
+export function guardProcessGroup(leader: number): void {
+  tell?.(`+ ${leader}`);
+}
+
+/** For a group that is empty: its number may soon be somebody else's. */
+export function releaseProcessGroup(leader: number): void {
+  tell?.(`- ${leader}`);
+}
