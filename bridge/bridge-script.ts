@@ -54,6 +54,8 @@ function createTransport(send: Outlet): BridgeTransport {
   addEventListener("focus", tellFocus);
   addEventListener("blur", tellFocus);
   addEventListener("DOMContentLoaded", tellFocus);
+  // Always: the main process then asks the page in its own words, and closes the window itself.
+  addEventListener("beforeunload", (event) => event.preventDefault());
 
   return {
     request: (channel, payload) =>

@@ -143,6 +143,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     },
     async dispose() {
       ending = true;
+      await Promise.all(windows.map((window) => window.close()));
       await (await browser).end();
     },
   };

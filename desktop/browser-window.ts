@@ -30,6 +30,16 @@ export interface BrowserWindow extends DesktopWindow {
 let lastWindowId = 0;
 let lastPageId = 0;
 
+/**
+ * Asks the page whether it may go. Whoever has something to lose listens to the event and adds a
+ * promise of true or false to `answers`.
+ */
+const CLOSING_QUESTION = `(async () => {
+  const answers = [];
+  document.dispatchEvent(new CustomEvent("vantor-closing", { detail: { answers } }));
+  return (await Promise.all(answers)).every(Boolean);
+})()`;
+
 /** One application window whose page is paused before its first script. */
 export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   const { connection, session, target, options, pageFolder, mayNavigate } = input;
@@ -42,7 +52,16 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     pageDestroyed: [] as (() => void)[],
     closed: [] as (() => void)[],
   };
-  const state = { pageId: 0, destroyed: false, focused: false, minimised: false, bounds: "" };
+  const state = {
+    pageId: 0,
+    destroyed: false,
+    focused: false,
+    minimised: false,
+    bounds: "",
+    /** The page agreed to go, or is not asked. */
+    free: false,
+  };
+  let closingAnswer: Promise<boolean> | undefined;
 
   const bridge = createPageBridge({
     session,
@@ -66,6 +85,11 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   session.on("Page.frameDetached", ({ frameId }) => frameUrls.delete(frameId));
   session.on("Fetch.requestPaused", (request) => void answerRequestOfPage(request));
+  session.on("Page.javascriptDialogOpening", ({ type }) => {
+    const accept = type === "beforeunload" && state.free;
+    void session.send("Page.handleJavaScriptDialog", { accept }).catch(() => undefined);
+    if (type === "beforeunload" && !accept) void closeIfAllowed();
+  });
   const loaded = new Promise<void>((resolve, reject) => {
     session.on("Page.loadEventFired", () => resolve());
     listeners.closed.push(() => reject(new Error("The window closed before its page had loaded")));
@@ -96,6 +120,34 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     } catch {
       // The page gave the request up.
     }
+  }
+
+  /** One question at a time, however often the user clicks. */
+  function mayClose(): Promise<boolean> {
+    closingAnswer ??= session
+      .send("Runtime.evaluate", {
+        expression: CLOSING_QUESTION,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      // A page that can't answer has nothing to lose any more.
+      .then(({ result, exceptionDetails }) => exceptionDetails !== undefined || result.value)
+      .catch(() => true)
+      .finally(() => {
+        closingAnswer = undefined;
+      });
+    return closingAnswer;
+  }
+
+  async function closeIfAllowed() {
+    if (closingAnswer === undefined && (await mayClose())) await close();
+  }
+
+  async function close() {
+    state.free = true;
+    await connection.browser
+      .send("Target.closeTarget", { targetId: mainFrameId })
+      .catch(() => undefined);
   }
 
   async function windowBounds() {
@@ -167,10 +219,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       const { left = 0, top = 0, width = 0, height = 0 } = (await windowBounds()).bounds;
       return { width, height, x: left, y: top };
     },
-    async close() {
-      await connection.browser.send("Target.closeTarget", { targetId: mainFrameId });
-    },
-    mayClose: async () => true,
+    close,
+    mayClose,
     onBoundsChanged: (listener) => void listeners.bounds.push(listener),
     onPageDestroyed: (listener) => void listeners.pageDestroyed.push(listener),
     onClosed: (listener) => void listeners.closed.push(listener),

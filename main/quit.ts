@@ -1,0 +1,56 @@
+import { queueRanDry } from "./core/global-queue";
+import type { Services } from "./services";
+
+/** Saves may be under way; a folder picker that holds the queue is cancelled first. */
+const QUEUE_LIMIT_MS = 5000;
+
+export interface Quit {
+  /** For a user who asks: one page that says no ends the attempt, and nothing was touched. */
+  ifPagesAgree(): Promise<void>;
+  /** For a signal, a closed last window or a dead browser: there is nobody left to ask. */
+  now(): void;
+}
+
+export function createQuit(services: Services): Quit {
+  const { desktop } = services;
+  let quitting = false;
+
+  async function now() {
+    if (quitting) return;
+    quitting = true;
+    for (const stop of teardown(services)) {
+      try {
+        stop();
+      } catch (error) {
+        console.error("A service did not stop:", error);
+      }
+    }
+    desktop.cancelDialogs();
+    await Promise.race([queueRanDry(), after(QUEUE_LIMIT_MS)]);
+    await desktop.dispose().catch((error) => console.error("The window did not close:", error));
+    process.exit();
+  }
+
+  return {
+    async ifPagesAgree() {
+      for (const window of desktop.windows()) {
+        if (!(await window.mayClose())) return;
+      }
+      void now();
+    },
+    now: () => void now(),
+  };
+}
+
+/** In this order; only what exists is stopped. */
+function teardown(services: Services): (() => void)[] {
+  return [
+    () => services.idleLock.dispose(),
+    () => services.requireGrantFsWatch.existing()?.dispose(),
+    () => services.requireKeyring.existing()?.lock(),
+  ];
+}
+
+function after(ms: number) {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}
