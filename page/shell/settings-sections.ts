@@ -41,6 +41,7 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
       tab.ariaSelected = String(isSelected);
       if (isSelected) tab.ariaCurrent = "true";
       else tab.removeAttribute("aria-current");
+      if (isSelected) tab.scrollIntoView({ block: "nearest", inline: "nearest" });
     }
   };
 }
