@@ -1,12 +1,15 @@
-import { spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { type BrowserProcess, startBrowser } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow } from "./browser-window";
-import type { Desktop, WindowOptions } from "./desktop";
+import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
+import { openOutside, revealOutside } from "./open-outside";
+import { createOsEncryption } from "./os-encryption";
 import type { AnswerRequest } from "./page-bridge";
 import { PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { watchPower } from "./power-events";
+import type { FileQuestion } from "./window-ui";
 
 export interface BrowserDesktopOptions {
   /** The browser keeps its own data here. */
@@ -21,15 +24,27 @@ export interface BrowserDesktopOptions {
   onBrowserGone(): void;
 }
 
+const PLAIN_QUESTION = {
+  button: "Open",
+  filters: [],
+  multiple: false,
+  name: "",
+  showHidden: false,
+};
+
 /** The system's desktop as a Chromium browser and a few of the system's own tools provide it. */
 export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   const { profileFolder, outFolder, answer, mayNavigate, debugPort } = options;
   const windows: BrowserWindow[] = [];
+  const powerListeners: ((event: PowerEvent) => void)[] = [];
   let ending = false;
+  let isPowerWatched = false;
   /** The next page that appears belongs to whoever waits here. */
   let expectWindow: ((target: Protocol.Target.AttachedToTargetEvent) => void) | undefined;
 
-  const bridgeScript = readFile(join(outFolder, "injected", "bridge-script.js"), "utf8");
+  const injected = (name: string) => readFile(join(outFolder, "injected", name), "utf8");
+  const bridgeScript = injected("bridge-script.js");
+  const windowUiScript = injected("window-ui.js");
   const browser = startBrowser(profileFolder, debugPort).then(async (process) => {
     process.onExit(() => {
       for (const window of windows.splice(0)) window.closed();
@@ -98,12 +113,31 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       options: windowOptions,
       pageFolder: join(outFolder, "page"),
       bridgeScript: await bridgeScript,
+      windowUiScript,
       answer,
       mayNavigate,
     });
     windows.push(window);
     await window.loaded;
+    if (!isPowerWatched) {
+      isPowerWatched = true;
+      // The first window did not wait for this.
+      void watchPower((event) => {
+        for (const listener of powerListeners) listener(event);
+      });
+    }
     return window;
+  }
+
+  const browserWindow = (window: DesktopWindow | undefined) =>
+    windows.find(({ id }) => id === window?.id);
+
+  const frontWindow = () => windows.find(({ focused }) => focused) ?? windows.at(0);
+
+  /** A dialog without a window of its own is drawn in the one that the user looks at. */
+  async function chooseFiles(parent: DesktopWindow | undefined, question: FileQuestion) {
+    const window = browserWindow(parent) ?? windows.find(({ focused }) => focused) ?? windows.at(0);
+    return window ? window.ui.chooseFiles(question) : [];
   }
 
   return {
@@ -116,43 +150,45 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       void headless;
       return [{ x: 0, y: 0, width: 1920, height: 1080 }];
     },
-    openFolder: async () => [],
-    openFile: async () => [],
-    saveFile: async () => undefined,
-    cancelDialogs: () => undefined,
-    popupMenu: async () => null,
-    readClipboardText: async () => "",
-    writeClipboardText: async () => undefined,
-    readClipboardImage: async () => undefined,
-    openUrl: async (url) => void (await openWithSystem(url)),
+    openFolder: ({ title, multiple = false, parent }) =>
+      chooseFiles(parent, { ...PLAIN_QUESTION, kind: "folder", title, multiple }),
+    openFile({ title = "Open File", buttonLabel = "Open", parent, ...rest }) {
+      const question = { ...PLAIN_QUESTION, ...rest, kind: "open", title } as const;
+      return chooseFiles(parent, { ...question, button: buttonLabel });
+    },
+    async saveFile({ title = "Save As", suggestedName, parent }) {
+      const question = { ...PLAIN_QUESTION, kind: "save", title, name: suggestedName } as const;
+      return (await chooseFiles(parent, { ...question, button: "Save" }))[0];
+    },
+    cancelDialogs() {
+      for (const { ui } of windows) ui.cancel();
+    },
+    popupMenu: async (window, position, entries) =>
+      (await browserWindow(window)?.ui.menu(position, entries)) ?? null,
+    readClipboardText: async () => (await frontWindow()?.ui.readText()) ?? "",
+    writeClipboardText: async (text) => frontWindow()?.ui.writeText(text),
+    readClipboardImage: async () => frontWindow()?.ui.readImage(),
+    openUrl: openOutside,
     openPath: (path) =>
-      openWithSystem(path).then(
+      openOutside(path).then(
         () => "",
         (error: Error) => error.message,
       ),
-    reveal: async (path) => void (await openWithSystem(dirname(path))),
-    trash: async (path) => {
+    reveal: revealOutside,
+    async trash(path) {
       const { default: trash } = await import("trash");
       await trash(path, { glob: false });
     },
-    onPower: () => undefined,
-    encryption: {
-      available: async () => false,
-      encrypt: async () => new Uint8Array(),
-      decrypt: async () => new Uint8Array(),
+    onPower(event, listener) {
+      powerListeners.push((happened) => {
+        if (happened === event) listener();
+      });
     },
+    encryption: createOsEncryption("Vantor"),
     async dispose() {
       ending = true;
       await Promise.all(windows.map((window) => window.close()));
       await (await browser).end();
     },
   };
-}
-
-function openWithSystem(target: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const child = spawn("xdg-open", [target], { stdio: "ignore" });
-    child.on("error", reject);
-    child.on("exit", (code) => (code === 0 ? resolve() : reject(new Error("Nothing opens it."))));
-  });
 }

@@ -4,6 +4,7 @@ import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import type { DesktopWindow, Sender, WindowOptions } from "./desktop";
 import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { createWindowUi, type WindowUi } from "./window-ui";
 
 /** The browser tells of no move, so the bounds are looked at now and then. */
 const BOUNDS_INTERVAL_MS = 500;
@@ -15,12 +16,15 @@ export interface BrowserWindowInput {
   options: WindowOptions;
   pageFolder: string;
   bridgeScript: string;
+  windowUiScript: Promise<string>;
   answer: AnswerRequest;
   mayNavigate(url: string, isMainFrame: boolean): boolean;
 }
 
 export interface BrowserWindow extends DesktopWindow {
   readonly targetId: string;
+  /** Menus and file dialogs drawn over this window's page. */
+  readonly ui: WindowUi;
   /** Settles when the page has loaded. */
   readonly loaded: Promise<void>;
   /** The target is gone. */
@@ -199,6 +203,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   const window: BrowserWindow = {
     id,
     targetId: mainFrameId,
+    ui: createWindowUi(session, input.windowUiScript, mainFrameId),
     loaded,
     get pageId() {
       return state.pageId;

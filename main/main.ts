@@ -6,6 +6,7 @@ import { claimSingleInstance } from "../desktop/single-instance";
 import { registerAgentRequests } from "./agent/requests";
 import { isPackaged, userDataRoot } from "./core/build-facts";
 import { registerCoreRequests } from "./core/core-requests";
+import { registerPlatformRequests } from "./core/platform-requests";
 import { answerRequest } from "./core/requests";
 import { mayNavigate, openWindow, registerWindowRequests } from "./core/window";
 import { registerProjectRequests } from "./projects/requests";
@@ -43,6 +44,7 @@ async function start() {
 
   registerCoreRequests(services);
   registerWindowRequests(services, quit.ifPagesAgree);
+  registerPlatformRequests(services);
   registerProjectRequests(services);
   registerSecurityRequests(services);
   registerAgentRequests(services);

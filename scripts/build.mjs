@@ -51,18 +51,16 @@ function buildPrograms(out, define) {
 
 /** Scripts that the window layer runs in pages, each one self-contained. */
 function buildInjectedScripts(out) {
-  const entries = ["bridge/bridge-script.ts", ...filesBelow("desktop/in-page", ".ts")];
+  const entries = ["bridge/bridge-script.ts", "desktop/in-page/window-ui.ts"];
   return build({
     ...shared,
-    entryPoints: entries
-      .filter((entry) => exists(entry) && !entry.endsWith(".test.ts"))
-      .map((entry) => join(root, entry)),
+    entryPoints: entries.map((entry) => join(root, entry)),
     entryNames: "[name]",
     outdir: join(out, "injected"),
     platform: "browser",
     target: "chrome120",
     format: "iife",
-    loader: { ".css": "text" },
+    loader: { ".css": "text", ".html": "text" },
   });
 }
 

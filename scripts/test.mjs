@@ -5,7 +5,14 @@ import { installBrowser, installPackages, installTools, requireNode20 } from "./
 requireNode20();
 installPackages();
 installBrowser();
-installTools({ git: "git", rg: "ripgrep", "ssh-keygen": "openssh-client", sshd: "openssh-server" });
+installTools({
+  git: "git",
+  rg: "ripgrep",
+  "ssh-keygen": "openssh-client",
+  sshd: "openssh-server",
+  "dbus-daemon": "dbus-daemon",
+  "dbus-send": "dbus-bin",
+});
 
 const steps = [
   ["node", "scripts/check.mjs"],

@@ -1,0 +1,47 @@
+import type { FolderListing, WindowOperations } from "../window-questions";
+import { clipboard } from "./clipboard";
+import { showFileDialog } from "./file-dialog";
+import { showMenu } from "./popup-menu";
+
+/*
+ * Menus, file dialogs and the clipboard. Runs in a world of its own beside the page's: the
+ * page can neither see nor answer them.
+ */
+declare function vantorListFolder(question: string): void;
+
+const open = new Set<() => void>();
+const listings = new Map<number, (listing: FolderListing) => void>();
+let lastId = 0;
+
+function listFolder(path: string): Promise<FolderListing> {
+  return new Promise((resolve) => {
+    lastId += 1;
+    listings.set(lastId, resolve);
+    vantorListFolder(`${lastId} ${path}`);
+  });
+}
+
+async function whileOpen<T>(show: (onOpen: (close: () => void) => void) => Promise<T>): Promise<T> {
+  let opened: (() => void) | undefined;
+  const answer = await show((close) => {
+    opened = close;
+    open.add(close);
+  });
+  if (opened) open.delete(opened);
+  return answer;
+}
+
+const operations: WindowOperations = {
+  ...clipboard,
+  menu: (request) => whileOpen((onOpen) => showMenu(request, onOpen)),
+  files: (request) => whileOpen((onOpen) => showFileDialog(request, listFolder, onOpen)),
+  listed(id, listing) {
+    listings.get(id)?.(listing);
+    listings.delete(id);
+  },
+  cancel() {
+    for (const close of open) close();
+  },
+};
+
+Object.assign(globalThis, { vantorWindow: operations });

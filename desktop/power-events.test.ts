@@ -1,0 +1,44 @@
+import { execFileSync, spawn } from "node:child_process";
+import { createInterface } from "node:readline";
+import { afterEach, expect, test, vi } from "vitest";
+import { watchPower } from "./power-events";
+
+afterEach(() => vi.unstubAllEnvs());
+
+test("hears sleep and screen lock from a real bus", async () => {
+  const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const address = await new Promise<string>((resolve) => {
+    createInterface(bus.stdout).once("line", resolve);
+  });
+  vi.stubEnv("DBUS_SYSTEM_BUS_ADDRESS", address);
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", address);
+  const heard: string[] = [];
+  await watchPower((event) => heard.push(event));
+
+  const send = (path: string, signal: string, ...values: string[]) =>
+    execFileSync("dbus-send", [`--bus=${address}`, "--type=signal", path, signal, ...values]);
+  await vi.waitFor(() => {
+    send(
+      "/org/freedesktop/login1",
+      "org.freedesktop.login1.Manager.PrepareForSleep",
+      "boolean:true",
+    );
+    expect(heard).toContain("suspend");
+  });
+  send(
+    "/org/freedesktop/login1",
+    "org.freedesktop.login1.Manager.PrepareForSleep",
+    "boolean:false",
+  );
+  send("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver.ActiveChanged", "boolean:false");
+  send("/org/freedesktop/login1/session/_31", "org.freedesktop.login1.Session.Lock");
+  send("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver.ActiveChanged", "boolean:true");
+  // The one bus here stands for both, so that each signal is heard more than once.
+  await vi.waitFor(() => {
+    const distinct = heard.filter((event, index) => event !== heard[index - 1]);
+    expect(distinct).toEqual(["suspend", "resume", "lock-screen"]);
+  });
+  bus.kill();
+});

@@ -1,0 +1,54 @@
+import type { ContextMenuEntry } from "../common/platform";
+
+/** What the main process asks the script that draws menus and file dialogs, and what it tells it. */
+
+export interface FileDialogRequest {
+  kind: "open" | "folder" | "save";
+  title: string;
+  button: string;
+  multiple: boolean;
+  showHidden: boolean;
+  /** Endings without a dot; the first filter is chosen at first. Empty: every file. */
+  filters: { name: string; extensions: string[] }[];
+  /** For a save: what stands in the name field at first. */
+  name: string;
+  folder: string;
+  places: { name: string; path: string }[];
+}
+
+export interface FolderEntry {
+  name: string;
+  directory: boolean;
+  hidden: boolean;
+  size: number;
+  modifiedMs: number;
+}
+
+export interface FolderListing {
+  path: string;
+  separator: string;
+  /** Folders first, by name. */
+  entries: FolderEntry[];
+  /** Why the folder can't be shown. */
+  error?: string;
+}
+
+export interface MenuRequest {
+  x: number;
+  y: number;
+  entries: ContextMenuEntry[];
+}
+
+export interface WindowOperations {
+  /** The chosen id, or null when the menu closes without a choice. */
+  menu(request: MenuRequest): Promise<string | null>;
+  /** The chosen absolute paths; none when the user cancels. */
+  files(request: FileDialogRequest): Promise<string[]>;
+  /** The answer to the question of that number. */
+  listed(id: number, listing: FolderListing): void;
+  cancel(): void;
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** Base64 PNG, or null when the clipboard holds no picture. */
+  readImage(): Promise<string | null>;
+}

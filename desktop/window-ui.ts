@@ -1,0 +1,95 @@
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import type { ContextMenuEntry } from "../common/platform";
+import type { BrowserSession } from "./browser-connection";
+import { listFolder, usualPlaces } from "./folder-listing";
+import type { FileDialogRequest, WindowOperations } from "./window-questions";
+
+export type FileQuestion = Omit<FileDialogRequest, "folder" | "places">;
+
+export interface WindowUi {
+  menu(position: { x: number; y: number }, entries: ContextMenuEntry[]): Promise<string | null>;
+  /** Absolute paths; none when the user cancels or the page goes away. */
+  chooseFiles(question: FileQuestion): Promise<string[]>;
+  /** Settles whatever is open as cancelled. */
+  cancel(): void;
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  readImage(): Promise<Uint8Array | undefined>;
+}
+
+/** The page's scripts have no way into this world. */
+const WORLD = "vantor-window";
+
+/** The next file dialog begins where the last one ended. */
+let lastFolder = homedir();
+
+export function createWindowUi(
+  session: BrowserSession,
+  script: Promise<string>,
+  mainFrameId: string,
+): WindowUi {
+  let world: Promise<number> | undefined;
+  session.on("Runtime.executionContextsCleared", () => {
+    world = undefined;
+  });
+  void session.send("Runtime.addBinding", {
+    name: "vantorListFolder",
+    executionContextName: WORLD,
+  });
+  session.on("Runtime.bindingCalled", async ({ name, payload }) => {
+    if (name !== "vantorListFolder") return;
+    const at = payload.indexOf(" ");
+    const listing = await listFolder(payload.slice(at + 1));
+    await call("listed", Number(payload.slice(0, at)), listing).catch(() => undefined);
+  });
+
+  async function openWorld(): Promise<number> {
+    const { executionContextId } = await session.send("Page.createIsolatedWorld", {
+      frameId: mainFrameId,
+      worldName: WORLD,
+    });
+    await session.send("Runtime.evaluate", {
+      expression: await script,
+      contextId: executionContextId,
+    });
+    return executionContextId;
+  }
+
+  async function call<O extends keyof WindowOperations>(
+    operation: O,
+    ...values: Parameters<WindowOperations[O]>
+  ): Promise<Awaited<ReturnType<WindowOperations[O]>>> {
+    world ??= openWorld();
+    const { result, exceptionDetails } = await session.send("Runtime.callFunctionOn", {
+      executionContextId: await world,
+      functionDeclaration: `function (...values) { return vantorWindow.${operation}(...values); }`,
+      arguments: values.map((value) => ({ value })),
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+    return result.value;
+  }
+
+  return {
+    menu: (position, entries) => call("menu", { ...position, entries }).catch(() => null),
+    async chooseFiles(question) {
+      const request = { ...question, folder: lastFolder, places: await usualPlaces() };
+      const paths = await call("files", request).catch(() => []);
+      const [first] = paths;
+      if (first !== undefined) lastFolder = dirname(first);
+      return paths;
+    },
+    cancel() {
+      if (world) void call("cancel").catch(() => undefined);
+    },
+    readText: () => call("readText"),
+    writeText: (text) => call("writeText", text),
+    async readImage() {
+      const image = await call("readImage");
+      return image === null ? undefined : Buffer.from(image, "base64");
+    },
+  };
+}
