@@ -1,0 +1,289 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { openAgentHost } from "../../test/agent-host-stage";
+import { type AgentStep, agentScript } from "../../test/scripted-agent";
+import type { AccessQuestion, AgentHostInputs } from "./agent-host-inputs";
+
+const CANCELLED = ["status: Cancelled", "exit: Cancelled"];
+const COMPLETED = ["exit: Exited 0", "status: Completed"];
+
+test("a turn is accepted, streamed and settled once", async () => {
+  const { host, agent, send, settled, told } = await openAgentHost();
+  const status = await send("ask", { say: "One\nTwo" });
+  expect(status).toMatchObject({ state: "running", mode: "ask", provider: "ready" });
+  await settled();
+  expect(told()).toEqual([
+    ...["status: Turn accepted", "status: Provider running", "text: One", "text: Two"],
+    ...COMPLETED,
+  ]);
+  expect(agent.turns).toHaveLength(1);
+  const { conversations } = await host.history();
+  expect(conversations).toMatchObject([
+    { outcome: "completed", turns: [{ role: "user" }, { role: "assistant", text: "One\nTwo\n" }] },
+  ]);
+});
+
+/** Something of a turn that takes until the test lets it go on. */
+function createPause() {
+  const waiting: (() => void)[] = [];
+  let running = 0;
+  return {
+    isReached: () => waiting.length > 0,
+    goOn() {
+      for (const resolve of waiting.splice(0)) resolve();
+    },
+    async here<T>(answer: T): Promise<T> {
+      await new Promise<void>((resolve) => waiting.push(resolve));
+      return answer;
+    },
+    /** Outside servers or a broker that have started and not been stopped. */
+    running: () => running,
+    async start() {
+      await this.here(undefined);
+      running += 1;
+      const stop = () => {
+        running -= 1;
+      };
+      return { stop, preamble: "", lockedNotice: false };
+    },
+  };
+}
+type Pause = ReturnType<typeof createPause>;
+
+const PHASES: [phase: string, inputs: (pause: Pause) => Partial<AgentHostInputs>, AgentStep[]][] = [
+  [
+    "the user is asked for the project",
+    (pause) => ({ authorizeProjectAccess: () => pause.here(true) }),
+    [],
+  ],
+  [
+    "the user refuses the project too late",
+    // Only the last turn, the follow-up, may have it.
+    (pause) => ({ authorizeProjectAccess: ({ turnId }) => pause.here(turnId > 3) }),
+    [],
+  ],
+  [
+    "the user is asked for sub-agents",
+    (pause) => ({ authorizeSubagents: () => pause.here(true) }),
+    [],
+  ],
+  ["outside servers start", (pause) => ({ prepareMcp: () => pause.start() }), []],
+  ["the broker starts", (pause) => ({ openBroker: () => pause.start() }), []],
+  ["knowledge is looked for", (pause) => ({ knowledgePaths: () => pause.here([]) }), []],
+  ["the memory is asked", (pause) => ({ memoryPreamble: () => pause.here("") }), []],
+  [
+    "the policy is read",
+    (pause) => ({
+      chatgptPermission: () => pause.here({ readAllowed: true, writeAllowed: false }),
+    }),
+    [],
+  ],
+  ["the agent works", () => ({}), [{ say: "Working" }, { waitMs: 30 }, { say: "Late" }]],
+  ["the agent hangs", () => ({}), [{ say: "Working" }, { ignoreCancel: true }, { hang: true }]],
+  [
+    "the agent takes no notice",
+    () => ({}),
+    [{ say: "Working" }, { ignoreCancel: true }, { waitMs: 30 }, { say: "Late" }],
+  ],
+];
+
+test.each(PHASES)("while %s, a turn can be cancelled and followed up", async (_, inputs, steps) => {
+  const pause = createPause();
+  const stage = await openAgentHost({ inputs: inputs(pause) });
+  const { host, events, told } = stage;
+  async function reachPhase() {
+    const from = events.length;
+    const isWorking = () => told().length > 0 && told().at(-1) === "text: Working";
+    const sent = stage.send("execute", ...steps);
+    while (events.length === from || !(pause.isReached() || isWorking())) await wait(1);
+    return { sent };
+  }
+
+  const first = await reachPhase();
+  const before = events.length;
+  expect(host.cancel()).toMatchObject({ state: "idle" });
+  expect(told().slice(-2)).toEqual(CANCELLED);
+  pause.goOn();
+  await first.sent;
+  await wait(40);
+  // The end of the activity, the status and the exit.
+  expect(events).toHaveLength(before + 3);
+  expect(pause.running()).toBe(0);
+
+  const second = await reachPhase();
+  const heard = told().length;
+  const { conversationId } = host.status();
+  const text = agentScript("Rather this", { say: "Instead" });
+  const followUp = host.followUp({ conversationId, mode: "ask", text });
+  while (told().at(-1) !== "status: Completed") {
+    pause.goOn();
+    await wait(5);
+  }
+  await Promise.all([second.sent, followUp]);
+  await wait(40);
+  expect(told().slice(heard)).toEqual([
+    ...CANCELLED,
+    ...["status: Turn accepted", "status: Provider running", "text: Instead"],
+    ...COMPLETED,
+  ]);
+});
+
+const denies = (capability: string, projectName = "") => ({
+  authorizeProjectAccess: async (asked: AccessQuestion) =>
+    asked.capability !== capability || !asked.projectPath.endsWith(projectName),
+});
+const fails = async () => {
+  throw new Error("It broke");
+};
+
+test.each<[string, Partial<AgentHostInputs>, string, string[], string?]>([
+  ["the project is refused", denies("read"), "", ["Project access was denied."]],
+  ["writing is refused", denies("write"), "", ["Project write access was denied."]],
+  [
+    "a named project is refused",
+    denies("read", "web"),
+    "like in web",
+    ["Project read access was denied for web."],
+  ],
+  ["outside servers fail", { prepareMcp: fails }, "", ["MCP attachment failed"]],
+  ["knowledge can't be read", { knowledgePaths: fails }, "", ["Knowledge context failed"]],
+  ["the broker fails", { openBroker: fails }, "", [], "It broke"],
+  ["the question can't be asked", { authorizeProjectAccess: fails }, "", [], "It broke"],
+  ["the policy can't be read", { chatgptPermission: fails }, "", [], "It broke"],
+])("when %s, the turn fails and the next one works", async (_, inputs, words, texts, error) => {
+  const broken = { ...inputs };
+  const stage = await openAgentHost({ inputs: broken, projects: ["app", "web"] });
+  const { host, told, settled } = stage;
+  const sent = host.send({ mode: "execute", text: `Do it ${words}` });
+  if (error) await expect(sent).rejects.toThrow(error);
+  else expect(await sent).toMatchObject({ state: "idle" });
+  const lastStatus = texts.find((text) => text.endsWith("failed")) ?? "Failed";
+  expect(told()).toEqual([
+    "status: Turn accepted",
+    ...texts.map((text) => `text: ${text}`),
+    `status: ${lastStatus}`,
+  ]);
+
+  for (const name of Object.keys(inputs)) Reflect.deleteProperty(stage.inputs, name);
+  await host.send({ mode: "ask", text: "Then only tell me" });
+  await settled();
+  expect(told().slice(-2)).toEqual(COMPLETED);
+});
+
+test("an agent that dies instead of answering fails the turn", async () => {
+  const { host, send, settled, told } = await openAgentHost();
+  await send("ask", { say: "The connection timed out" }, { die: "Broken pipe" });
+  await settled();
+  expect(told().slice(-2)).toEqual(["exit: Exited 1", "status: Failed"]);
+  const fault = async () => (await host.history()).conversations[0]?.fault;
+  expect(await fault()).toMatchObject({ kind: "timeout" });
+  // What an earlier turn said explains nothing about this one.
+  await send("ask", { die: "Broken pipe" });
+  await settled();
+  expect(await fault()).toBeNull();
+});
+
+test("an agent that stops by itself ends the turn for the user too", async () => {
+  const { send, settled, told } = await openAgentHost();
+  await send("ask", { end: "cancelled" }, { say: "One more thing" });
+  await settled();
+  expect(told().slice(-2)).toEqual(CANCELLED);
+});
+
+test("two chats run at once, and each message goes where the user looks", async () => {
+  const { host, settled, told, until, agent } = await openAgentHost();
+  const text = agentScript("First", { say: "One" }, { waitMs: 40 }, { say: "Two" });
+  const { conversationId: first } = await host.send({ mode: "ask", text });
+  const { conversationId: second } = host.newChat();
+  await host.send({ mode: "ask", text: agentScript("Second", { say: "Three" }) });
+  await expect(host.send({ mode: "ask", text: "Again" })).rejects.toThrow("already working");
+
+  // A follow-up in the chat behind must not bring it to the front.
+  await until(() => told(first).includes("text: One"));
+  const followUp = { conversationId: first, mode: "ask", text: agentScript("No", { say: "Four" }) };
+  await host.followUp(followUp);
+  await settled();
+  expect(told(first)).toContain("text: Four");
+  expect(told(second)).toContain("text: Three");
+  expect(host.status().conversationId).toBe(second);
+  expect((await host.history()).activeId).toBe(second);
+  await host.send({ mode: "ask", text: "Where am I?" });
+  expect(agent.turns.at(-1)?.conversationId).toBe(second);
+});
+
+test("of two messages at the same moment one is turned away", async () => {
+  const { host, settled, agent } = await openAgentHost();
+  const [one, other] = await Promise.allSettled([
+    host.send({ mode: "ask", text: "One" }),
+    host.send({ mode: "ask", text: "Other" }),
+  ]);
+  expect([one.status, other.status]).toEqual(["fulfilled", "rejected"]);
+  await settled();
+  expect(agent.turns).toHaveLength(1);
+});
+
+test("a chat goes on as a new one when the user has chosen another provider", async () => {
+  const { host, agent, settled } = await openAgentHost();
+  const seeded: unknown[] = [];
+  Object.assign(agent.providers.cursor ?? {}, {
+    seedHistory: (...history: unknown[]) => seeded.push(history),
+  });
+  const { conversationId: before } = await host.send({ mode: "ask", text: "Hello" });
+  await settled();
+  agent.choose("cursor");
+  const { conversationId: after } = await host.send({ mode: "ask", text: "Go on" });
+  await settled();
+  expect(after).not.toBe(before);
+  expect(seeded).toEqual([[after, [expect.anything(), { role: "assistant", text: "Done.\n" }]]]);
+  const { activeId, conversations } = await host.history();
+  expect(activeId).toBe(after);
+  expect(conversations.map(({ providerId }) => providerId)).toEqual(["openai-chatgpt", "cursor"]);
+});
+
+test("a held message goes out only when the user insists on that very one", async () => {
+  const protectedMaterial = { protectedMaterial: true, override: false };
+  const { host, agent, settled } = await openAgentHost({
+    inputs: { safeguardTurn: () => protectedMaterial },
+  });
+  const message = { mode: "ask", text: "The key is …" };
+  const { conversationId, ...held } = await host.send(message);
+  expect(held).toMatchObject({ state: "idle", safeguard: "blocked" });
+  const edited = { ...message, conversationId, text: "Another key" };
+  await expect(host.continueSafeguard(edited)).rejects.toThrow("no longer active");
+  expect(agent.turns).toHaveLength(0);
+  await host.continueSafeguard({ ...message, conversationId });
+  await settled();
+  expect(agent.turns).toHaveLength(1);
+});
+
+test("taking a project away ends the turns that hold it", async () => {
+  const { host, projectRoots, send, told, until } = await openAgentHost();
+  await send("ask", { say: "Reading" }, { hang: true });
+  await until(() => told().includes("text: Reading"));
+  const [project] = await projectRoots.loadProjects();
+  host.revokeProjectAccess(project?.id ?? "", "write");
+  expect(host.anyRunning()).toBe(true);
+  host.revokeProjectAccess(project?.id ?? "", "read");
+  expect(told().slice(-2)).toEqual(["status: Project access revoked", "exit: Cancelled"]);
+});
+
+test("what ran when Vantor was killed is interrupted, and nothing else is lost", async () => {
+  const { folder, projectRoots, send, settled, until, told, host, jobs } = await openAgentHost();
+  await send("ask", { say: "Kept" });
+  await settled();
+  await send("execute", { say: "Half" }, { hang: true });
+  await until(() => told().includes("text: Half"));
+  // Streamed lines may wait for the disk a moment.
+  await wait(400);
+  const [project] = await projectRoots.loadProjects();
+  const before = await host.history();
+
+  const next = await openAgentHost({ folder, projects: [] });
+  expect(await next.host.history()).toEqual({
+    ...before,
+    conversations: before.conversations.map((each) => ({ ...each, interrupted: true })),
+  });
+  const states = (await next.jobs.list(project?.id ?? "")).map(({ state }) => state);
+  expect(states).toEqual(["unknown", "succeeded"]);
+  await jobs.idle();
+});
