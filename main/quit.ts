@@ -18,15 +18,15 @@ export function createQuit(services: Services): Quit {
   async function now() {
     if (quitting) return;
     quitting = true;
-    for (const stop of teardown(services)) {
+    const stopping = teardown(services).map(async (stop) => {
       try {
-        stop();
+        await stop();
       } catch (error) {
         console.error("A service did not stop:", error);
       }
-    }
+    });
     desktop.cancelDialogs();
-    await Promise.race([queueRanDry(), after(QUEUE_LIMIT_MS)]);
+    await Promise.race([Promise.all([queueRanDry(), ...stopping]), after(QUEUE_LIMIT_MS)]);
     await desktop.dispose().catch((error) => console.error("The window did not close:", error));
     process.exit();
   }
@@ -42,11 +42,12 @@ export function createQuit(services: Services): Quit {
   };
 }
 
-/** In this order; only what exists is stopped. */
-function teardown(services: Services): (() => void)[] {
+/** In this order; only what exists is stopped. What is still to be written is waited for. */
+function teardown(services: Services): (() => void | Promise<void>)[] {
   return [
     () => services.idleLock.dispose(),
     () => services.requireGrantFsWatch.existing()?.dispose(),
+    () => services.requireAgentHost.existing()?.stopAll(),
     () => services.requireKeyring.existing()?.lock(),
   ];
 }
