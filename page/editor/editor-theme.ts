@@ -117,8 +117,12 @@ function chromeTheme(
   const selection = { background: chrome.sel_bg };
   return EditorView.theme(
     {
-      "&": { height: "100%", color: dark ? syntax.text : "var(--text)" },
-      "&, .cm-gutters": { backgroundColor: chrome.editor },
+      // Lists of completions carry the theme as well, outside of every editor.
+      "&.cm-editor": {
+        height: "100%",
+        backgroundColor: chrome.editor,
+        color: dark ? syntax.text : "var(--text)",
+      },
       "&.cm-focused": { outline: "none" },
       ".cm-scroller": {
         fontFamily: "var(--font-editor)",
@@ -131,7 +135,12 @@ function chromeTheme(
       ".cm-cursor, .cm-dropCursor": { borderLeft: `2px solid ${chrome.caret}`, marginLeft: "-1px" },
       ".cm-selectionBackground": selection,
       "&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground": selection,
-      ".cm-gutters": { color: chrome.line_no, border: "0", borderRight: "1px solid var(--border)" },
+      ".cm-gutters": {
+        border: "0",
+        borderRight: "1px solid var(--border)",
+        backgroundColor: chrome.gutter,
+        color: chrome.line_no,
+      },
       ".cm-lineNumbers .cm-gutterElement": { minWidth: "40px", padding: "0 8px 0 12px" },
       ".cm-activeLine, .cm-activeLineGutter": { backgroundColor: chrome.current_line },
       ".cm-activeLineGutter": { color: dark ? syntax.text : "var(--text)" },

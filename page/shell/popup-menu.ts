@@ -4,6 +4,8 @@ import type { Attempt } from "./error-line";
 export interface PopupMenuItem {
   label: string;
   run(): unknown;
+  /** Shown grey when false. */
+  enabled?: boolean;
 }
 
 export type PopupMenuEntry = PopupMenuItem | "separator";
@@ -15,6 +17,8 @@ export interface PopupMenuOptions {
   /** In the window, in pixels. */
   x: number;
   y: number;
+  /** In pixels, where the labels need more than usual. */
+  width?: number;
   /** Runs what was chosen. */
   attempt: Attempt;
   /** Escape gives the keyboard back to where the menu was opened from. */
@@ -25,12 +29,17 @@ const EDGE = 4;
 
 let closeOpenMenu: (() => void) | undefined;
 
+export function closePopupMenu(): void {
+  closeOpenMenu?.();
+}
+
 /** A menu that the page draws itself. One is open at most. */
 export function openPopupMenu(options: PopupMenuOptions): void {
   const { label, entries, x, y, attempt, onEscape } = options;
   closeOpenMenu?.();
   const menu = el("div", { className: "popup-menu", role: "menu", ariaLabel: label });
   menu.addEventListener("contextmenu", (event) => event.preventDefault());
+  if (options.width) menu.style.width = `${options.width}px`;
   // Views that lie above the page step aside for it.
   menu.dataset.nativeOverlay = "";
   menu.append(...entries.map((entry) => (entry === "separator" ? separator() : item(entry))));
@@ -39,13 +48,13 @@ export function openPopupMenu(options: PopupMenuOptions): void {
     return el("div", { className: "popup-menu-separator", role: "separator" });
   }
 
-  function item({ label: text, run }: PopupMenuItem) {
+  function item({ label: text, run, enabled = true }: PopupMenuItem) {
     const choose = () => {
       close();
       attempt(run);
     };
     const properties = { type: "button", role: "menuitem", tabIndex: -1 } as const;
-    return el("button", { ...properties, onclick: choose }, text);
+    return el("button", { ...properties, disabled: !enabled, onclick: choose }, text);
   }
 
   const listening = new AbortController();
@@ -56,7 +65,7 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   }
 
   function moveFocus(event: KeyboardEvent) {
-    const items = [...menu.querySelectorAll<HTMLElement>("button")];
+    const items = [...menu.querySelectorAll<HTMLElement>("button:enabled")];
     const at = items.indexOf(document.activeElement as HTMLElement);
     const next = {
       ArrowDown: at + 1,
@@ -103,6 +112,6 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   const { width, height } = menu.getBoundingClientRect();
   menu.style.left = `${Math.max(EDGE, Math.min(x, window.innerWidth - width - EDGE))}px`;
   menu.style.top = `${Math.max(EDGE, Math.min(y, window.innerHeight - height - EDGE))}px`;
-  menu.querySelector<HTMLElement>("button")?.focus();
+  menu.querySelector<HTMLElement>("button:enabled")?.focus();
   closeOpenMenu = close;
 }

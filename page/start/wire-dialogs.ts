@@ -1,3 +1,6 @@
+import { installFileNamePrompt } from "../editor/file-name-prompt";
+import { installGoToFilePicker } from "../editor/go-to-file";
+import { installGoToLineDialog } from "../editor/go-to-line";
 import { installCommandPalette } from "../shell/command-palette";
 import { installChoice, installConfirm } from "../shell/dialogs";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
@@ -19,6 +22,12 @@ export function installDialogs(): void {
     cancel: requireElement("button#lsp-locations-cancel"),
   });
   requireRegion(SINGLE_REGIONS.goToFile);
+  installGoToFilePicker({
+    dialog: requireElement("dialog#go-to-file"),
+    title: requireElement("#go-to-file-title"),
+    query: requireElement("input#go-to-file-query"),
+    list: requireElement("#go-to-file-list"),
+  });
   requireRegion(SINGLE_REGIONS.commandPalette);
   installCommandPalette({
     dialog: requireElement("dialog#command-palette"),
@@ -28,5 +37,21 @@ export function installDialogs(): void {
     empty: requireElement("#command-palette-empty"),
   });
   requireRegion(SINGLE_REGIONS.goToLine);
+  installGoToLineDialog({
+    dialog: requireElement("dialog#go-to-line"),
+    title: requireElement("#go-to-line-title"),
+    input: requireElement("input#go-to-line-input"),
+    error: requireElement("#go-to-line-error"),
+    cancel: requireElement("button#go-to-line-cancel"),
+    go: requireElement("button#go-to-line-go"),
+  });
   requireRegion(SINGLE_REGIONS.fileName);
+  installFileNamePrompt({
+    dialog: requireElement("dialog#vantor-file-name"),
+    title: requireElement("#vantor-file-name-title"),
+    input: requireElement("input#vantor-file-name-input"),
+    error: requireElement("#vantor-file-name-error"),
+    cancel: requireElement("button#vantor-file-name-cancel"),
+    save: requireElement("button#vantor-file-name-save"),
+  });
 }

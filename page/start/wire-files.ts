@@ -1,4 +1,5 @@
 import type { ScopeTab } from "../../common/scope";
+import { askFileName } from "../editor/file-name-prompt";
 import { activateEstateProject } from "../estate/estate-activation";
 import { mountEstatePage } from "../estate/estate-page";
 import type { installProjectAccess } from "../files/access-prompts";
@@ -59,8 +60,7 @@ export function wireFiles(
         panels.shell?.showEditor();
         return panels.editor?.openGrantedFile(rootId, relativePath, name);
       },
-      // The prompt comes with the editor.
-      askFileName: async () => null,
+      askFileName,
       activeDocument: workspace.activeDocument,
       onTreeChanged: workspace.scheduleGitRefresh,
       onFocus: ({ id }) => workspace.followFocus(vantor.agent.focusGrant({ rootId: id })),

@@ -1,0 +1,43 @@
+const MENU_DELAY_MS = 50;
+
+/** Which commands are possible now, and who wants to know. */
+export function createCommandState() {
+  const listeners = new Set<() => void>();
+  let running = false;
+  let notified = false;
+
+  /** Menus are painted when the typed letter is on the screen, once for many. */
+  function notifyMenuState() {
+    if (notified) return;
+    notified = true;
+    setTimeout(() => {
+      notified = false;
+      for (const listener of listeners) listener();
+    }, MENU_DELAY_MS);
+  }
+
+  return {
+    notifyMenuState,
+    subscribeMenuState(listener: () => void) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    get commandRunning() {
+      return running;
+    },
+    /** For commands that take long: until one has ended, no other starts. */
+    async runAlone(task: () => unknown): Promise<void> {
+      if (running) return;
+      running = true;
+      notifyMenuState();
+      try {
+        await task();
+      } finally {
+        running = false;
+        notifyMenuState();
+      }
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import type { OpenedDocument } from "../../common/documents";
+import type { FilesystemChange, FilesystemChangePayload } from "../../common/filesystem-events";
+import { userText } from "../shell/user-text";
+import { confirmDiscard, hasUnsavedText } from "./close-commands";
+import { fileNameOf, isUntitled, sessionFromOpen } from "./document-session";
+import type { EditorArea } from "./editor-area";
+import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
+import type { EditorTab } from "./tab-list";
+
+/** Keeps the open tabs in step with their files. */
+export function createDiskChanges(area: EditorArea) {
+  const { tabs, status } = area;
+  let lastSync = Promise.resolve();
+
+  /** The file as it is now, read at a time when no save was under way. */
+  async function read(tab: EditorTab): Promise<OpenedDocument> {
+    for (;;) {
+      await tab.saving;
+      const { identity, revision } = tab.session;
+      const { rootId, relativePath } = identity;
+      const opened = await vantor.documents.open({ rootId, relativePath });
+      // What was read before a save is older than what the tab holds.
+      if (!tab.saving && tab.session.revision === revision) return opened;
+    }
+  }
+
+  async function compare(tab: EditorTab) {
+    const opened = await read(tab).catch((failure: unknown) =>
+      // Too large by now, or no text any more: it is still there.
+      userText(failure) === "Rejected path" ? ("missing" as const) : ("changed" as const),
+    );
+    if (!tabs.all.includes(tab)) return;
+    if (typeof opened === "string") area.setConflict(tab, opened);
+    else if (opened.revision === tab.session.revision) area.setConflict(tab, undefined);
+    else if (hasUnsavedText(tab)) area.setConflict(tab, "changed");
+    else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
+  }
+
+  async function applyChange({ rootId, kind, ...change }: FilesystemChange) {
+    const { relativePath, relativePathPrevious } = change;
+    if (relativePathPrevious !== undefined) follow(rootId, relativePathPrevious, relativePath);
+    // Of a folder only its coming and going says something about the files in it.
+    const affected = tabsBelow(rootId, relativePath).filter(
+      ({ session }) => kind !== "change" || session.identity.relativePath === relativePath,
+    );
+    for (const tab of affected) {
+      if (kind === "remove") area.setConflict(tab, "missing");
+      else await compare(tab);
+      if (relativePathPrevious !== undefined && hasUnsavedText(tab)) {
+        area.setConflict(tab, "changed");
+      }
+    }
+  }
+
+  function follow(rootId: string, from: string, to: string) {
+    for (const tab of tabsBelow(rootId, from)) {
+      const relativePath = to + tab.session.identity.relativePath.slice(from.length);
+      const identity = { rootId, relativePath, name: fileNameOf(relativePath) };
+      tab.session = { ...tab.session, identity };
+    }
+  }
+
+  /** The tabs of a file, or of all files in a folder. */
+  function tabsBelow(rootId: string, path: string) {
+    return tabs.all.filter(({ readOnly, session: { identity } }) => {
+      if (readOnly || identity.rootId !== rootId) return false;
+      return path === "" || `${identity.relativePath}/`.startsWith(`${path}/`);
+    });
+  }
+
+  async function reload() {
+    const tab = tabs.active;
+    if (!tab || tab.readOnly || isUntitled(tab.session.identity)) return;
+    if (hasUnsavedText(tab) && !((await confirmDiscard(tab)) && tabs.active === tab)) return;
+    const opened = await read(tab);
+    if (!tabs.all.includes(tab)) return;
+    area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
+    status.setFeedback("Reloaded", "success", SAVED_STATUS_DISMISS_MS);
+  }
+
+  return {
+    reload,
+    applyFilesystemSync({ changes = [] }: FilesystemChangePayload): void {
+      lastSync = lastSync
+        .then(async () => {
+          for (const change of changes) await applyChange(change);
+        })
+        .catch(console.error);
+    },
+  };
+}

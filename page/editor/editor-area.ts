@@ -1,0 +1,194 @@
+import type { Extension } from "@codemirror/state";
+import type { ProjectFileRef } from "../../common/projects";
+import { safeProductMessage } from "../shell/error-texts";
+import { userText } from "../shell/user-text";
+import { createCommandState } from "./command-state";
+import { type DocumentSession, isGrantedFile, isUntitled } from "./document-session";
+import { fileText } from "./document-state";
+import { changedLooks, type EditorLooks } from "./editor-looks";
+import { createEditorPanes, type TypedChange } from "./editor-panes";
+import { defaultEditorPreferences, type EditorPreferences } from "./editor-preferences";
+import { createEditorStates, type EditorCommands } from "./editor-state";
+import type { EditorStatus } from "./editor-status";
+import type { EditorAppearance } from "./editor-theme";
+import { showsPreview } from "./preview-mode";
+import {
+  type EditorSplitState,
+  initialEditorSplitState,
+  secondaryTab,
+  syncPrimarySplitTab,
+} from "./split-groups";
+import { createTabList, type EditorTab, type TabConflict } from "./tab-list";
+
+export interface DocumentEdit extends ProjectFileRef {
+  /** Put together when it is read, which takes a while for a large text. */
+  readonly text: string;
+}
+
+/** What the rest of the page learns from the editor. */
+export interface EditorHooks {
+  /** "Folder" for a root that is no project. */
+  projectName(rootId: string): string;
+  /** A project document, or null for anything else. */
+  onActiveChange(document: ProjectFileRef | null): void;
+  onLastClosed(): void;
+  onSaved(): void;
+  onEditorPreference(patch: Partial<EditorPreferences>): void;
+  /** Of project documents alone. */
+  onDocumentEdit(edit: DocumentEdit): void;
+}
+
+export interface EditorAreaInput {
+  primaryHost: HTMLElement;
+  secondaryHost: HTMLElement;
+  /** Shows rendered documents in place of the text. */
+  preview: HTMLElement;
+  status: EditorStatus;
+  hooks: EditorHooks;
+  commands: Omit<EditorCommands, "stepInHistory">;
+  /** For every editor. */
+  shared: Extension;
+  appearance: EditorAppearance;
+  /** Draws all that stands around the texts. Called on every edit, so it must be quick. */
+  render(): void;
+  onTyped(change: TypedChange): void;
+}
+
+export type EditorArea = ReturnType<typeof createEditorArea>;
+
+/** The open tabs and the views that show them. Every command of the editor works on these. */
+export function createEditorArea(input: EditorAreaInput) {
+  const { status, hooks, render } = input;
+  const tabs = createTabList();
+  const commandState = createCommandState();
+  const panes = createEditorPanes({ ...input, onEdit, onChange: commandState.notifyMenuState });
+  const states = createEditorStates({
+    commands: { ...input.commands, stepInHistory: panes.stepInHistory },
+    onUpdate: panes.onUpdate,
+    shared: input.shared,
+  });
+  let { appearance } = input;
+  let preferences = defaultEditorPreferences;
+  let split: EditorSplitState<EditorTab> = initialEditorSplitState();
+
+  function onEdit(tab: EditorTab, change: TypedChange) {
+    const document = projectDocument(tab);
+    const { current, newline } = tab.session;
+    if (document) {
+      hooks.onDocumentEdit({
+        ...document,
+        get text() {
+          return fileText(current, newline);
+        },
+      });
+    }
+    input.onTyped(change);
+    render();
+  }
+
+  function stateFor(session: DocumentSession, readOnly: boolean) {
+    const looks = currentLooks();
+    return readOnly ? states.readOnly(session, looks) : states.editable(session, looks);
+  }
+
+  function currentLooks(): EditorLooks {
+    const { wordWrap, showWhitespace } = preferences;
+    return { appearance, wordWrap, showWhitespace };
+  }
+
+  function applyLooks() {
+    for (const tab of tabs.all) panes.configure(tab, changedLooks(currentLooks()));
+  }
+
+  /** Shows the active tab, and what the secondary pane has to show beside it. */
+  function show() {
+    const tab = tabs.active;
+    status.clearFeedback();
+    split = tab ? syncPrimarySplitTab(split, tab) : initialEditorSplitState();
+    if (tab && !tab.diagram) panes.show(panes.primary, tab);
+    else panes.clear(panes.primary);
+    const beside = secondaryTab(split);
+    if (beside && !beside.diagram) panes.show(panes.secondary, beside);
+    else panes.clear(panes.secondary);
+    render();
+    hooks.onActiveChange((tab && projectDocument(tab)) ?? null);
+    commandState.notifyMenuState();
+  }
+
+  return {
+    tabs,
+    panes,
+    status,
+    hooks,
+    commandState,
+    show,
+    render,
+
+    makeTab(session: DocumentSession, { readOnly = false } = {}): EditorTab {
+      return { session, state: stateFor(session, readOnly), preview: false, readOnly };
+    },
+    add(tab: EditorTab) {
+      tabs.add(tab);
+      show();
+    },
+    /** The keyboard goes to what the active tab shows. */
+    focus() {
+      const { active } = tabs;
+      if (active && (active.diagram || showsPreview(active))) input.preview.focus();
+      else panes.focus(panes.primary);
+    },
+    select(tab: EditorTab) {
+      if (tab === tabs.active) return;
+      tabs.activate(tab);
+      show();
+    },
+    /** The document was read anew: the tab starts over with it, without the old undo history. */
+    replaceDocument(tab: EditorTab, session: DocumentSession) {
+      tab.session = session;
+      delete tab.conflict;
+      panes.replaceState(tab, stateFor(session, tab.readOnly));
+      render();
+    },
+    setConflict(tab: EditorTab, conflict: TabConflict | undefined) {
+      if (conflict) tab.conflict = conflict;
+      else delete tab.conflict;
+      render();
+    },
+
+    get split() {
+      return split;
+    },
+    setSplit(next: EditorSplitState<EditorTab>) {
+      split = next;
+    },
+
+    get preferences() {
+      return preferences;
+    },
+    setPreferences(next: EditorPreferences) {
+      preferences = next;
+      applyLooks();
+      render();
+    },
+    setAppearance(next: EditorAppearance) {
+      appearance = next;
+      applyLooks();
+    },
+
+    /** Runs what a user asked for; a failure is told in the status line. */
+    async run(task: () => unknown): Promise<void> {
+      try {
+        await task();
+      } catch (failure) {
+        status.setFeedback(safeProductMessage(userText(failure)), "error");
+      }
+    },
+  };
+}
+
+/** Nothing for whatever agents, language servers and the file tree don't know by a path. */
+export function projectDocument({ session, readOnly }: EditorTab): ProjectFileRef | undefined {
+  const { rootId, relativePath } = session.identity;
+  if (readOnly || isUntitled(session.identity) || isGrantedFile(session.identity)) return undefined;
+  return { rootId, relativePath };
+}

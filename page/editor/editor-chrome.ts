@@ -1,0 +1,118 @@
+import { el } from "../shell/element";
+import { conflictStatusMessage } from "../shell/error-texts";
+import { icon } from "../shell/icons";
+import { hasUnsavedText } from "./close-commands";
+import type { EditorArea } from "./editor-area";
+import { isPreviewable } from "./preview-mode";
+import type { EditorTab } from "./tab-list";
+import type { createTabStrip } from "./tab-strip";
+
+export interface ChromeParts {
+  crumb: HTMLElement;
+  previewToggle: HTMLButtonElement;
+  /** Left out where documents can't be rendered. */
+  markdownToggle?: HTMLButtonElement;
+  empty: HTMLElement;
+  emptyDefault: HTMLElement;
+  unlock: HTMLElement;
+  brokerLock: HTMLElement;
+}
+
+/** All that stands around the text and follows the active tab. */
+export function createEditorChrome(
+  area: EditorArea,
+  parts: ChromeParts,
+  strip: ReturnType<typeof createTabStrip>,
+) {
+  const { tabs, status, hooks } = area;
+  let brokerLocked = false;
+  let crumbShown = "";
+
+  /** The project and the path, for a tooltip. */
+  function location({ session: { identity }, readOnly }: EditorTab) {
+    if (readOnly) return identity.name;
+    return [hooks.projectName(identity.rootId), ...segments(identity.relativePath)].join(" / ");
+  }
+
+  function renderCrumb(tab: EditorTab | undefined) {
+    const labels = !tab
+      ? []
+      : tab.readOnly
+        ? [tab.session.identity.name]
+        : segments(tab.session.identity.relativePath);
+    const title = tab ? location(tab) : "";
+    const shown = JSON.stringify([labels, title]);
+    if (shown === crumbShown) return;
+    crumbShown = shown;
+    const { crumb } = parts;
+    crumb.replaceChildren(
+      ...labels.flatMap((label, index) => {
+        const isFile = index === labels.length - 1;
+        const className = isFile ? "editor-crumb-file" : "editor-crumb-folder";
+        return [...(index > 0 ? [chevron()] : []), el("span", { className }, label)];
+      }),
+    );
+    crumb.title = title;
+    crumb.ariaLabel = tab ? "File location" : null;
+  }
+
+  function renderToggles(tab: EditorTab | undefined) {
+    const { previewToggle, markdownToggle } = parts;
+    const hasOverview = tab !== undefined && !tab.diagram;
+    previewToggle.hidden = previewToggle.disabled = !hasOverview;
+    previewToggle.ariaPressed = String(hasOverview && area.preferences.showMinimap);
+    if (!markdownToggle) return;
+    const canSwitch = tab !== undefined && isPreviewable(tab);
+    markdownToggle.hidden = markdownToggle.disabled = !canSwitch;
+    markdownToggle.ariaPressed = String(canSwitch && !tab.preview);
+    markdownToggle.title = canSwitch && tab.preview ? "Source" : "Markdown";
+    markdownToggle.ariaLabel = markdownToggle.title;
+  }
+
+  function renderState(tab: EditorTab | undefined) {
+    if (!tab || tab.diagram) status.clearState();
+    else if (tab.readOnly) status.setState(readOnlyStatus(tab), "readonly");
+    else if (tab.conflict) status.setState(conflictStatusMessage(tab.conflict), "error");
+    else if (hasUnsavedText(tab)) status.setState("Unsaved changes", "unsaved");
+    else status.clearState();
+  }
+
+  function render() {
+    const tab = tabs.active;
+    strip.render(tabs.all, tab, (each) => ({
+      name: each.session.identity.name,
+      tooltip: location(each),
+      dirty: hasUnsavedText(each),
+    }));
+    renderCrumb(tab);
+    renderToggles(tab);
+    renderState(tab);
+    parts.empty.hidden = tab !== undefined;
+    parts.emptyDefault.hidden = brokerLocked;
+    parts.unlock.hidden = !brokerLocked || tab !== undefined;
+    parts.brokerLock.hidden = !brokerLocked || tab === undefined;
+  }
+
+  return {
+    render,
+    setBrokerLocked(locked: boolean) {
+      brokerLocked = locked;
+      render();
+    },
+  };
+}
+
+function segments(relativePath: string) {
+  return relativePath.split("/").filter(Boolean);
+}
+
+function chevron() {
+  const separator = el("span", { className: "editor-crumb-separator", ariaHidden: "true" });
+  separator.append(icon("chevron"));
+  return separator;
+}
+
+function readOnlyStatus({ session }: EditorTab) {
+  const { rootId } = session.identity;
+  return `Read-only ${rootId === "plan" || rootId === "diff" ? rootId : "file"}`;
+}

@@ -1,0 +1,168 @@
+import {
+  Annotation,
+  type ChangeSet,
+  EditorSelection,
+  type EditorState,
+  type StateCommand,
+  type StateEffect,
+  type Text,
+  Transaction,
+} from "@codemirror/state";
+import { EditorView, type ViewUpdate } from "@codemirror/view";
+import { withCurrent } from "./document-session";
+import { enterTransaction, stepInHistory } from "./document-state";
+import type { EditorTab } from "./tab-list";
+
+/** The change was made in the tab's other view, and the document has it already. */
+const passedOn = Annotation.define<true>();
+/** An undo or redo, which the document has taken already. */
+const fromHistory = Annotation.define<true>();
+
+export interface EditorPane {
+  host: HTMLElement;
+  /** There while the pane shows a text. */
+  view?: EditorView;
+  tab?: EditorTab;
+}
+
+/** What a view did to the text of a document. */
+export interface TypedChange {
+  before: Text;
+  changes: ChangeSet;
+  after: Text;
+}
+
+export interface EditorPanesInput {
+  primaryHost: HTMLElement;
+  secondaryHost: HTMLElement;
+  onEdit(tab: EditorTab, change: TypedChange): void;
+  /** A text or a selection has changed. */
+  onChange(): void;
+}
+
+export type EditorPanes = ReturnType<typeof createEditorPanes>;
+
+/** The two live views. How they share a document stands in `document-state.ts`. */
+export function createEditorPanes(input: EditorPanesInput) {
+  const primary: EditorPane = { host: input.primaryHost };
+  const secondary: EditorPane = { host: input.secondaryHost };
+  const panes = [primary, secondary];
+  let focused = primary;
+
+  for (const pane of panes) {
+    for (const event of ["mousedown", "focusin"]) {
+      pane.host.addEventListener(event, () => {
+        focused = pane;
+      });
+    }
+  }
+
+  function show(pane: EditorPane, tab: EditorTab) {
+    if (pane.view && pane.tab === tab) return;
+    keepPlace(pane);
+    // The other pane may show it as well, and then has the newer text.
+    const state = panes.find((other) => other.tab === tab)?.view?.state ?? tab.state;
+    pane.tab = tab;
+    if (pane.view) {
+      pane.view.setState(state);
+      if (!tab.scroll) pane.view.scrollDOM.scrollTo(0, 0);
+    } else {
+      pane.view = new EditorView({ state, parent: pane.host });
+    }
+    if (tab.scroll) pane.view.dispatch({ effects: tab.scroll });
+  }
+
+  function clear(pane: EditorPane) {
+    if (focused === pane) focused = primary;
+    if (!pane.view) return;
+    keepPlace(pane);
+    const { hasFocus } = pane.view;
+    pane.view.destroy();
+    delete pane.view;
+    delete pane.tab;
+    if (hasFocus) primary.view?.focus();
+  }
+
+  function onUpdate(update: ViewUpdate) {
+    const { view, transactions, changes: typed, docChanged, selectionSet } = update;
+    const tab = panes.find((pane) => pane.view === view)?.tab;
+    if (!tab || transactions.some((transaction) => transaction.annotation(passedOn))) return;
+    const before = tab.session.current.doc;
+    for (const transaction of transactions) {
+      const { changes, selection } = transaction;
+      if (!transaction.annotation(fromHistory) && (!changes.empty || selection)) {
+        tab.session = withCurrent(tab.session, enterTransaction(tab.session.current, transaction));
+      }
+      if (changes.empty) continue;
+      const other = panes.find((pane) => pane.tab === tab && pane.view !== view);
+      other?.view?.dispatch({ changes, annotations: passedOn.of(true) });
+    }
+    if (docChanged) input.onEdit(tab, { before, changes: typed, after: tab.session.current.doc });
+    if (docChanged || selectionSet) input.onChange();
+  }
+
+  return {
+    primary,
+    secondary,
+    /** The one that commands act on. */
+    get focused() {
+      return focused;
+    },
+    focus(pane: EditorPane) {
+      focused = pane;
+      pane.view?.focus();
+    },
+    show,
+    clear,
+    onUpdate,
+
+    stepInHistory(view: EditorView, command: StateCommand): boolean {
+      const tab = panes.find((pane) => pane.view === view)?.tab;
+      const step = tab && stepInHistory(tab.session.current, command);
+      if (!step) return false;
+      tab.session = withCurrent(tab.session, step.state);
+      const userEvent = step.annotation(Transaction.userEvent);
+      view.dispatch({
+        changes: step.changes,
+        ...(step.selection && { selection: step.selection }),
+        ...(userEvent && { userEvent }),
+        annotations: fromHistory.of(true),
+        scrollIntoView: true,
+      });
+      return true;
+    },
+
+    /** For what no text depends on: looks, grammar, marks. */
+    configure(tab: EditorTab, effects: StateEffect<unknown>) {
+      const showing = panes.filter((pane) => pane.tab === tab);
+      for (const { view } of showing) view?.dispatch({ effects });
+      if (showing.length === 0) tab.state = tab.state.update({ effects }).state;
+    },
+
+    /** The tab holds another text now. Caret and scrolling stay where they were. */
+    replaceState(tab: EditorTab, state: EditorState) {
+      for (const { view } of panes.filter((pane) => pane.tab === tab)) {
+        if (!view) continue;
+        const scroll = view.scrollSnapshot();
+        view.setState(withSelectionOf(view.state, state));
+        view.dispatch({ effects: scroll });
+      }
+      tab.state = withSelectionOf(tab.state, state);
+    },
+  };
+}
+
+function keepPlace({ view, tab }: EditorPane) {
+  if (!view || !tab) return;
+  tab.state = view.state;
+  tab.scroll = view.scrollSnapshot();
+}
+
+function withSelectionOf(before: EditorState, state: EditorState) {
+  const { length } = state.doc;
+  const ranges = before.selection.ranges.map(({ anchor, head }) =>
+    EditorSelection.range(Math.min(anchor, length), Math.min(head, length)),
+  );
+  const selection = EditorSelection.create(ranges, before.selection.mainIndex);
+  return state.update({ selection }).state;
+}

@@ -1,0 +1,64 @@
+import type { EditorArea } from "./editor-area";
+import { minimapSurfaceVisible, type mountMinimap } from "./minimap";
+import { showsPreview } from "./preview-mode";
+import type { EditorTab } from "./tab-list";
+
+export interface SurfaceParts {
+  source: HTMLElement;
+  splitRoot: HTMLElement;
+  divider: HTMLElement;
+  secondaryPane: HTMLElement;
+}
+
+/** Shows a document in place of its text. */
+export interface DocumentPreview {
+  show(tab: EditorTab | undefined): void;
+}
+
+/** Shows the active tab as a text with its overview, as a rendered document or as a diagram. */
+export function createEditorSurface(
+  area: EditorArea,
+  parts: SurfaceParts,
+  minimap: ReturnType<typeof mountMinimap>,
+  preview?: DocumentPreview,
+) {
+  const { source, splitRoot, divider, secondaryPane } = parts;
+  let width = 0;
+  let showsSource = false;
+
+  function render() {
+    const tab = area.tabs.active;
+    const isRendered = tab !== undefined && (tab.diagram !== undefined || showsPreview(tab));
+    showsSource = tab !== undefined && !isRendered;
+    source.hidden = !showsSource;
+    area.panes.primary.host.hidden = tab === undefined;
+    renderSplit();
+    renderMinimap(tab);
+    preview?.show(isRendered ? tab : undefined);
+  }
+
+  function renderSplit() {
+    const { groupCount, horizontal } = area.split;
+    const isSplit = groupCount > 1;
+    splitRoot.dataset.orientation = isSplit ? (horizontal ? "column" : "row") : "none";
+    divider.hidden = secondaryPane.hidden = !isSplit;
+  }
+
+  function renderMinimap(tab: EditorTab | undefined) {
+    if (!tab) minimap.clear();
+    else if (minimapSurfaceVisible(area.preferences.showMinimap, width, !showsSource)) {
+      const { identity, current } = tab.session;
+      const { rootId, relativePath, name } = identity;
+      minimap.show({ key: `${rootId}/${relativePath}`, name, doc: current.doc });
+    } else minimap.hide();
+  }
+
+  new ResizeObserver(() => {
+    // Hidden it has no width, and none is asked for.
+    if (!showsSource) return;
+    width = source.clientWidth;
+    renderMinimap(area.tabs.active);
+  }).observe(source);
+
+  return { render };
+}

@@ -1,0 +1,205 @@
+import {
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  replaceAll,
+  replaceNext,
+  SearchQuery,
+  setSearchQuery,
+} from "@codemirror/search";
+import type { Text } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+
+export interface FindBarParts {
+  bar: HTMLElement;
+  query: HTMLInputElement;
+  replaceHost: HTMLElement;
+  replace: HTMLInputElement;
+  status: HTMLElement;
+  matchCase: HTMLButtonElement;
+  wholeWord: HTMLButtonElement;
+  regexp: HTMLButtonElement;
+  findButton: HTMLButtonElement;
+  replaceButton: HTMLButtonElement;
+  replaceAllButton: HTMLButtonElement;
+  closeButton: HTMLButtonElement;
+}
+
+export type FindDirection = "forward" | "backward";
+
+export type FindBar = ReturnType<typeof mountEditorFindBar>;
+
+export interface FindBarViews {
+  /** The one to find and replace in. */
+  focused(): EditorView | undefined;
+  /** Every one that marks the matches. */
+  all(): EditorView[];
+}
+
+/** Finds and replaces in the editor that has the focus. The fields keep what was last looked for. */
+export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
+  const { bar, query, replace, status, matchCase, wholeWord, regexp } = parts;
+  const toggles = [matchCase, wholeWord, regexp];
+  const matchesOf = createMatchList();
+
+  /** The editors look for exactly what the fields show. */
+  function sync(): SearchQuery {
+    const isOn = (toggle: HTMLButtonElement) => toggle.ariaPressed === "true";
+    const wanted = new SearchQuery({
+      search: query.value,
+      replace: replace.value,
+      caseSensitive: isOn(matchCase),
+      wholeWord: isOn(wholeWord),
+      regexp: isOn(regexp),
+      // Only patterns know of "\n" and its like.
+      literal: !isOn(regexp),
+    });
+    for (const view of views.all()) {
+      if (getSearchQuery(view.state).eq(wanted)) continue;
+      view.dispatch({ effects: setSearchQuery.of(wanted) });
+    }
+    return wanted;
+  }
+
+  /** The selected match, counted from 1, and how many there are. */
+  function position(view: EditorView, wanted: SearchQuery) {
+    const { from } = view.state.selection.main;
+    const matches = matchesOf(view.state.doc, wanted);
+    const current = matches.findLastIndex((match) => match.from <= from && from <= match.to);
+    return { current: Math.max(1, current + 1), count: matches.length };
+  }
+
+  function find(direction: FindDirection = "forward") {
+    const view = views.focused();
+    if (!view) return;
+    const wanted = sync();
+    if (!wanted.valid) {
+      status.textContent = wanted.search === "" ? "Enter text" : "Invalid pattern";
+      return;
+    }
+    const step = direction === "forward" ? findNext : findPrevious;
+    step(view);
+    const { current, count } = position(view, wanted);
+    status.textContent = count === 0 ? "No matches" : ratio(current, count);
+  }
+
+  function replaceOne() {
+    const view = views.focused();
+    if (!view) return;
+    const wanted = sync();
+    if (wanted.search === "") return showStatus("Enter text");
+    const { current, count } = position(view, wanted);
+    if (count === 0) return showStatus("No matches");
+    const before = view.state.doc;
+    replaceNext(view);
+    // With no match selected, the first step has only selected one.
+    if (view.state.doc === before) replaceNext(view);
+    showStatus(`Replaced ${ratio(current, count)}`);
+  }
+
+  function replaceEach() {
+    const view = views.focused();
+    if (!view) return;
+    const wanted = sync();
+    if (wanted.search === "") return showStatus("Enter text");
+    const { count } = position(view, wanted);
+    if (count > 0) replaceAll(view);
+    showStatus(`Replaced ${count.toLocaleString()}`);
+  }
+
+  function showStatus(text: string) {
+    status.textContent = text;
+  }
+
+  function open(withReplace: boolean) {
+    if (!views.focused()) return;
+    bar.hidden = false;
+    bar.dataset.mode = withReplace ? "replace" : "find";
+    for (const part of [parts.replaceHost, parts.replaceButton, parts.replaceAllButton]) {
+      part.hidden = !withReplace;
+    }
+    showStatus("");
+    sync();
+    query.focus();
+    query.select();
+  }
+
+  /** Without a word to the keyboard, which is elsewhere. */
+  function hide() {
+    if (bar.hidden) return;
+    bar.hidden = true;
+    showStatus("");
+    // They draw their marks anew.
+    for (const view of views.all()) view.dispatch({});
+  }
+
+  function close() {
+    hide();
+    views.focused()?.focus();
+  }
+
+  query.addEventListener("input", () => {
+    showStatus("");
+    sync();
+  });
+  replace.addEventListener("input", sync);
+  for (const toggle of toggles) {
+    toggle.addEventListener("click", () => {
+      toggle.ariaPressed = String(toggle.ariaPressed !== "true");
+      sync();
+    });
+  }
+  parts.findButton.addEventListener("click", () => find());
+  parts.replaceButton.addEventListener("click", replaceOne);
+  parts.replaceAllButton.addEventListener("click", replaceEach);
+  parts.closeButton.addEventListener("click", close);
+  bar.addEventListener("keydown", (event) => {
+    const { key, shiftKey, target } = event;
+    const direction = shiftKey ? "backward" : "forward";
+    const isMod = (event.ctrlKey || event.metaKey) && !event.altKey && !shiftKey;
+    if (key === "Escape") close();
+    else if (key === "Enter" && target === query) find(direction);
+    else if (key === "Enter" && target === replace) shiftKey ? replaceEach() : replaceOne();
+    else if (key === "F3") find(direction);
+    else if (isMod && (key === "f" || key === "h")) open(key === "h");
+    else return;
+    event.preventDefault();
+  });
+
+  return {
+    open,
+    close,
+    hide,
+    isOpen: () => !bar.hidden,
+    find,
+    /** Another text may be shown now. */
+    sync,
+  };
+}
+
+function ratio(current: number, count: number) {
+  return `${current.toLocaleString()}/${count.toLocaleString()}`;
+}
+
+interface Match {
+  from: number;
+  to: number;
+}
+
+/** All matches in a text, kept while both stay the same: going through them one by one is quick. */
+function createMatchList() {
+  let known: { doc: Text; wanted: SearchQuery; matches: Match[] } | undefined;
+  return (doc: Text, wanted: SearchQuery): Match[] => {
+    if (known?.doc === doc && known.wanted.eq(wanted)) return known.matches;
+    const matches: Match[] = [];
+    if (wanted.valid) {
+      const cursor = wanted.getCursor(doc);
+      for (let next = cursor.next(); !next.done; next = cursor.next()) {
+        const { from, to } = next.value;
+        matches.push({ from, to });
+      }
+    }
+    known = { doc, wanted, matches };
+    return matches;
+  };
+}

@@ -1,0 +1,99 @@
+import type { QuickOpenEntry } from "../../common/quick-open";
+import { el } from "../shell/element";
+import { fileNameOf } from "./document-session";
+import { createModalPrompt } from "./modal-prompt";
+
+export interface GoToFileElements {
+  dialog: HTMLDialogElement;
+  title: HTMLElement;
+  query: HTMLInputElement;
+  list: HTMLElement;
+}
+
+type Search = (query: string) => Promise<QuickOpenEntry[]>;
+
+let openPicker: ((search: Search) => Promise<QuickOpenEntry | undefined>) | undefined;
+
+/** Lets the user pick one of the files that `search` finds for what is typed. */
+export async function askGoToFile(search: Search): Promise<QuickOpenEntry | undefined> {
+  return openPicker?.(search);
+}
+
+/** -1 stands for no row. */
+export function clampGoToFileSelection(index: number, length: number): number {
+  return length === 0 ? -1 : Math.max(0, Math.min(index, length - 1));
+}
+
+export function moveGoToFileSelection(index: number, delta: number, length: number): number {
+  const from = index < 0 && delta < 0 ? length : index;
+  return clampGoToFileSelection(from + delta, length);
+}
+
+export function installGoToFilePicker({ dialog, title, query, list }: GoToFileElements): void {
+  const prompt = createModalPrompt<QuickOpenEntry>(dialog, query, choose);
+  let search: Search = async () => [];
+  let found: QuickOpenEntry[] = [];
+  let selected = -1;
+  /** Of the latest search: the answers of earlier ones come too late. */
+  let generation = 0;
+
+  async function refresh() {
+    generation += 1;
+    const own = generation;
+    // What was found before is better than nothing.
+    const answer = await search(query.value).catch(() => undefined);
+    if (!answer || own !== generation || !prompt.isOpen()) return;
+    found = answer;
+    list.replaceChildren(...found.map(row));
+    select(0);
+  }
+
+  function row(file: QuickOpenEntry, index: number) {
+    const { rootLabel, relativePath } = file;
+    const detail = `${rootLabel} / ${relativePath}`;
+    const option = el(
+      "button",
+      { type: "button", className: "go-to-file-row", role: "option", tabIndex: -1, title: detail },
+      el("span", { className: "go-to-file-name" }, fileNameOf(relativePath)),
+      el("span", { className: "go-to-file-detail" }, detail),
+    );
+    option.id = `go-to-file-row-${index}`;
+    option.addEventListener("pointermove", () => select(index));
+    option.addEventListener("click", () => prompt.close(file));
+    return option;
+  }
+
+  function choose() {
+    const chosen = found[selected];
+    if (chosen) prompt.close(chosen);
+  }
+
+  function select(index: number) {
+    selected = clampGoToFileSelection(index, found.length);
+    [...list.children].forEach((option, at) => {
+      option.ariaSelected = String(at === selected);
+    });
+    const option = list.children[selected];
+    option?.scrollIntoView({ block: "nearest" });
+    if (option) query.setAttribute("aria-activedescendant", option.id);
+    else query.removeAttribute("aria-activedescendant");
+  }
+
+  query.addEventListener("input", refresh);
+  query.addEventListener("keydown", (event) => {
+    const delta = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (delta === undefined) return;
+    event.preventDefault();
+    select(moveGoToFileSelection(selected, delta, found.length));
+  });
+
+  openPicker = (nextSearch) =>
+    prompt.ask(() => {
+      search = nextSearch;
+      found = [];
+      list.replaceChildren();
+      title.textContent = "GO TO FILE";
+      query.value = "";
+      void refresh();
+    });
+}

@@ -1,0 +1,180 @@
+import { type EditorView, tooltips } from "@codemirror/view";
+import { closePopupMenu } from "../shell/popup-menu";
+import { createCloseCommands } from "./close-commands";
+import { createDiskChanges } from "./disk-changes";
+import { fileText } from "./document-state";
+import { createEditorArea, type EditorHooks } from "./editor-area";
+import { createEditorChrome } from "./editor-chrome";
+import { createEditorMenuActions } from "./editor-menus";
+import { type EditorParts, findSurfaceElements, queryEditorFindBar } from "./editor-parts";
+import type { EditorPreferences } from "./editor-preferences";
+import { createEditorStatus } from "./editor-status";
+import { createEditorSurface } from "./editor-surface";
+import { mountEditorFindBar } from "./find-bar";
+import { matchMarks } from "./match-marks";
+import { mountMinimap } from "./minimap";
+import { createNavigateCommands } from "./navigate-commands";
+import { createOpenCommands } from "./open-commands";
+import { isEditable } from "./preview-mode";
+import { createReadOnlyTabs } from "./read-only-tabs";
+import { contextMenuItems, rightClickMenu } from "./right-click-menu";
+import { createSaveCommands } from "./save-commands";
+import { createSplitCommands } from "./split-commands";
+import { createTabMenu } from "./tab-menu";
+import { createTabStrip } from "./tab-strip";
+
+export type Editor = ReturnType<typeof mountEditor>;
+
+/** Builds the editor, once for the page. What it returns is all that other panels may do with it. */
+export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
+  const elements = findSurfaceElements();
+  const appearance = document.documentElement.dataset.theme === "light" ? "light" : "dark";
+
+  const area = createEditorArea({
+    primaryHost: parts.host,
+    secondaryHost: elements.secondaryHost,
+    preview: parts.preview,
+    status: createEditorStatus(parts.status),
+    hooks,
+    appearance,
+    shared: [
+      tooltips({ parent: elements.tooltips }),
+      rightClickMenu(openRightClickMenu),
+      matchMarks(() => findBar.isOpen()),
+    ],
+    commands: {
+      save: () => void saving.save(),
+      goToLine: () => void navigation.goToLine(),
+      pastePlain: () => void menus.runEditorMenuAction("paste-plain"),
+      splitRight: () => splits.splitEditorRight(),
+      find: () => openFindBar(false),
+      replace: () => openFindBar(true),
+      findNext: (direction) => findBar.find(direction),
+    },
+    render,
+    onTyped: (change) => minimap.follow(change),
+  });
+  const { tabs, panes } = area;
+
+  const opening = createOpenCommands(area);
+  const closing = createCloseCommands(area);
+  const saving = createSaveCommands(area);
+  const splits = createSplitCommands(area);
+  const disk = createDiskChanges(area);
+  const readOnly = createReadOnlyTabs(area);
+  const navigation = createNavigateCommands(area, opening);
+
+  const menus = createEditorMenuActions(area, {
+    "save-all": saving.saveAllDirty,
+    "close-all": () => closing.closeTabs(tabs.all),
+    find: () => openFindBar(false),
+    replace: () => openFindBar(true),
+    "go-to-line": navigation.goToLine,
+    "go-to-file": navigation.goToFile,
+    "reopen-closed": opening.reopenClosedEditor,
+    "new-file": opening.newFile,
+    "open-file": opening.openFile,
+    "save-as": saving.saveAs,
+    "split-editor-right": splits.splitEditorRight,
+    "split-editor-down": splits.splitEditorDown,
+    "close-split": splits.closeSplit,
+    "focus-next-split": splits.focusNextSplit,
+  });
+
+  const findBar = mountEditorFindBar(queryEditorFindBar(), {
+    focused: () => panes.focused.view,
+    all: () => [panes.primary, panes.secondary].flatMap(({ view }) => view ?? []),
+  });
+  const minimap = mountMinimap({
+    host: elements.minimap,
+    primary: () => panes.primary.view,
+    appearance,
+  });
+  const surface = createEditorSurface(area, elements, minimap);
+  const strip = createTabStrip({
+    strip: parts.tabs,
+    previous: elements.previousTabs,
+    next: elements.nextTabs,
+    onSelect(tab) {
+      area.select(tab);
+      area.focus();
+    },
+    onStep: area.select,
+    onClose: closing.closeTab,
+    onMenu: createTabMenu(area, closing),
+    onNewFile: opening.newFile,
+    onWheel: closePopupMenu,
+  });
+  const chrome = createEditorChrome(area, parts, strip);
+
+  function render() {
+    chrome.render();
+    surface.render();
+    if (findBar.isOpen()) isEditable(panes.focused.tab) ? findBar.sync() : findBar.hide();
+  }
+
+  function openFindBar(replace: boolean) {
+    if (isEditable(panes.focused.tab)) findBar.open(replace);
+  }
+
+  async function openRightClickMenu({ clientX, clientY }: MouseEvent, view: EditorView) {
+    panes.focus(view === panes.secondary.view ? panes.secondary : panes.primary);
+    const items = contextMenuItems(menus.menuBatchContext());
+    const [x, y] = [Math.round(clientX), Math.round(clientY)];
+    const chosen = await vantor.editor.contextMenu({ x, y, items });
+    if (chosen !== null) await menus.runEditorMenuAction(chosen);
+  }
+
+  function applyEditorSettings(patch: Partial<EditorPreferences>) {
+    const before = area.preferences;
+    const { active } = tabs;
+    // Its source is what the overview shows.
+    if (patch.showMinimap && !before.showMinimap && active) active.preview = false;
+    area.setPreferences({ ...before, ...patch });
+  }
+
+  // Whoever sends the keyboard to the editor means its text.
+  parts.host.addEventListener("focus", () => panes.primary.view?.focus());
+  parts.host.addEventListener("scroll", minimap.syncViewport, { capture: true, passive: true });
+  parts.previewToggle.addEventListener("click", () => {
+    if (tabs.active) hooks.onEditorPreference({ showMinimap: !area.preferences.showMinimap });
+  });
+  document.addEventListener("vantor-theme", ({ detail }: CustomEventInit<unknown>) => {
+    if (detail !== "dark" && detail !== "light") return;
+    area.setAppearance(detail);
+    minimap.setAppearance(detail);
+  });
+  render();
+
+  return {
+    ...readOnly,
+    ...splits,
+    ...navigation,
+    save: saving.save,
+    saveAs: saving.saveAs,
+    async saveAll(): Promise<boolean> {
+      await saving.saveAllDirty();
+      return !saving.hasUnsavedChanges();
+    },
+    hasUnsavedChanges: saving.hasUnsavedChanges,
+    reload: disk.reload,
+    applyFilesystemSync: disk.applyFilesystemSync,
+    openGrantedFile: opening.openGrantedFile,
+    openFile: opening.openFile,
+    newFile: opening.newFile,
+    reopenClosedEditor: opening.reopenClosedEditor,
+    closeTab: () => closing.closeTab(),
+    confirmLeaving: closing.confirmLeaving,
+    find: () => openFindBar(false),
+    ...menus,
+    subscribeMenuState: area.commandState.subscribeMenuState,
+    applyEditorSettings,
+    setWorkspace: render,
+    setBrokerLocked: chrome.setBrokerLocked,
+    activeText(): string | undefined {
+      const { active } = tabs;
+      if (!active || active.readOnly) return undefined;
+      return fileText(active.session.current, active.session.newline);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import type { OpenedDocument } from "../../common/documents";
+import { type DocumentIdentity, sessionFromOpen } from "./document-session";
+import type { EditorArea } from "./editor-area";
+
+/** Of a text that belongs to no file. */
+export const NO_REVISION = "0".repeat(64);
+
+/** Texts that are shown and never edited: plans, diffs and the files of knowledge folders. */
+export function createReadOnlyTabs(area: EditorArea) {
+  const { tabs } = area;
+
+  function show(identity: DocumentIdentity, opened: Parameters<typeof sessionFromOpen>[1]) {
+    area.add(area.makeTab(sessionFromOpen(identity, opened), { readOnly: true }));
+  }
+
+  return {
+    showReadOnly(name: string, text: string, rootId = "diff"): void {
+      const identity = { rootId, relativePath: name, name };
+      const shown = { text, revision: NO_REVISION, newline: "lf", bom: false } as const;
+      const known = tabs.find(identity);
+      if (known) {
+        area.replaceDocument(known, sessionFromOpen(identity, shown));
+        area.select(known);
+      } else show(identity, shown);
+    },
+    async openReadOnlyDocument(
+      rootId: string,
+      relativePath: string,
+      name: string,
+      opened: OpenedDocument,
+    ): Promise<void> {
+      const identity = { rootId, relativePath, name };
+      const known = tabs.find(identity);
+      if (known) area.select(known);
+      else show(identity, opened);
+    },
+    hasOpenDocument: (rootId: string, relativePath: string): boolean =>
+      tabs.find({ rootId, relativePath }) !== undefined,
+    /** True when there is such a tab. Nothing in place of a document: it can't be read any more. */
+    refreshReadOnlyDocument(
+      rootId: string,
+      relativePath: string,
+      opened: OpenedDocument | undefined,
+    ): boolean {
+      const tab = tabs.find({ rootId, relativePath });
+      if (!tab?.readOnly) return false;
+      if (!opened) area.setConflict(tab, "missing");
+      else if (tab.conflict || opened.revision !== tab.session.revision) {
+        area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
+      }
+      return true;
+    },
+  };
+}

@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import { openEditorStage, PROJECT } from "./editor-stage";
+
+test("two panes show one document, with one undo history for both", async () => {
+  const { page, call, openFile, texts, tabs } = await openEditorStage({ "a.txt": "one\ntwo" });
+  await openFile("a.txt");
+  await call("splitEditorRight");
+  await page.click("#editor-host .cm-line >> nth=0");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("left ");
+  await page.click("#editor-host-secondary .cm-line >> nth=1");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" right");
+  expect(await texts()).toEqual(Array(2).fill("left one\ntwo right"));
+
+  await page.click("#editor-host .cm-line >> nth=0");
+  await page.keyboard.press("Control+z");
+  expect(await texts()).toEqual(Array(2).fill("left one\ntwo"));
+  await page.keyboard.press("Control+z");
+  expect(await texts()).toEqual(Array(2).fill("one\ntwo"));
+  expect(await tabs()).toEqual(["a.txt"]);
+  await page.click("#editor-host-secondary .cm-line >> nth=0");
+  await page.keyboard.press("Control+y");
+  expect(await texts()).toEqual(Array(2).fill("left one\ntwo"));
+});
+
+test("a save that is answered late keeps to its moment and its document", async () => {
+  const { page, queue, files, openFile, texts, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "b.txt": "b",
+  });
+  await openFile("b.txt");
+  await openFile("a.txt");
+  let release = () => {};
+  queue.free = new Promise((resolve) => {
+    release = resolve;
+  });
+  await page.keyboard.type("saved ");
+  await page.keyboard.press("Control+s");
+  await page.keyboard.type("later ");
+  await page.keyboard.press("Control+s");
+  await page.keyboard.type("typed ");
+  await page.click(".editor-tab-open >> text=b.txt");
+  release();
+  await page.waitForSelector("text=Saved");
+  await expect.poll(() => files["a.txt"]).toBe("saved later a");
+  expect(files["b.txt"]).toBe("b");
+  expect(await texts()).toEqual(["b"]);
+  expect(await tabs()).toEqual(["b.txt", "a.txt, modified"]);
+  await page.click(".editor-tab-open >> text=a.txt");
+  expect(await texts()).toEqual(["saved later typed a"]);
+});
+
+test("closing waits for the save that was just asked for", async () => {
+  const { page, queue, files, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
+  await openFile("a.txt");
+  let release = () => {};
+  queue.free = new Promise((resolve) => {
+    release = resolve;
+  });
+  await page.keyboard.type("b");
+  await page.keyboard.press("Control+s");
+  await page.click(".editor-tab-close");
+  expect(await tabs()).toEqual(["a.txt, modified"]);
+  release();
+  await page.waitForSelector("[data-last-closed]");
+  expect(files["a.txt"]).toBe("ba");
+});
+
+test("a file that changed on disk is shown anew where nothing would be lost", async () => {
+  const { page, push, files, call, openFile, texts, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "b.txt": "b",
+    "c.txt": "c",
+  });
+  for (const file of ["a.txt", "b.txt", "c.txt"]) await openFile(file);
+  await page.click(".editor-tab-open >> text=a.txt");
+  await call("splitEditorRight");
+  await page.click(".editor-tab-open >> text=c.txt");
+  await page.keyboard.type("unsaved ");
+  expect(await texts()).toEqual(["unsaved c", "b"]);
+
+  for (const file of ["a.txt", "b.txt", "c.txt"]) files[file] = `new ${file}`;
+  const changes = Object.keys(files).map((relativePath) => ({
+    rootId: PROJECT,
+    kind: "change",
+    relativePath,
+  }));
+  await page.evaluate(
+    (payload) => {
+      (
+        globalThis as never as { editor: { applyFilesystemSync(p: unknown): void } }
+      ).editor.applyFilesystemSync(payload);
+    },
+    { changes },
+  );
+  await page.waitForSelector("text=This file changed on disk.");
+  expect(await texts()).toEqual(["unsaved c", "new b.txt"]);
+  expect(await tabs()).toEqual(["a.txt", "b.txt", "c.txt, modified"]);
+  void push;
+});

@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { openEditorStage } from "./editor-stage";
+
+test("finds and replaces, and says where it is", async () => {
+  const text = "cat\nCat\nconcat\ncat";
+  const { page, openFile, texts } = await openEditorStage({ "a.txt": text });
+  const status = () => page.innerText("#editor-find-status");
+  await openFile("a.txt");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Enter");
+  expect(await status()).toBe("Enter text");
+  await page.keyboard.type("cat");
+  expect(await status()).toBe("");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  expect(await status()).toBe("2/4");
+  await page.click("text=Aa");
+  await page.click("text=W");
+  await page.focus("#editor-find-query");
+  await page.keyboard.press("Enter");
+  expect(await status()).toBe("2/2");
+
+  await page.keyboard.press("Control+h");
+  await page.focus("#editor-replace-value");
+  await page.keyboard.type("dog");
+  await page.keyboard.press("Enter");
+  expect(await status()).toBe("Replaced 2/2");
+  expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
+
+  await page.click("text=W");
+  await page.click("text=.*");
+  await page.fill("#editor-find-query", "(c.)t\\b");
+  await page.fill("#editor-replace-value", "$1r\\n");
+  await page.keyboard.press("Shift+Enter");
+  expect(await status()).toBe("Replaced 2");
+  expect(await texts()).toEqual(["car\n\nCat\nconcar\n\ndog"]);
+
+  await page.fill("#editor-find-query", "(");
+  await page.keyboard.press("Enter");
+  expect(await status()).toBe("Invalid pattern");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Control+z");
+  expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
+});
+
+test("goes to a line of the editor that has the focus", async () => {
+  const text = Array.from({ length: 40 }, (_, at) => `${at + 1}`).join("\n");
+  const { page, call, openFile, texts } = await openEditorStage({ "a.txt": text });
+  await openFile("a.txt");
+  await call("splitEditorRight");
+  await page.click("#editor-host-secondary .cm-content");
+  await page.keyboard.press("Control+g");
+  for (const wrong of ["0", "1e3", ""]) {
+    await page.fill("#go-to-line-input", wrong);
+    await page.keyboard.press("Enter");
+    expect(await page.innerText("#go-to-line-error")).toBe("Enter a valid line number.");
+  }
+  await page.fill("#go-to-line-input", " 12 ");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("here ");
+  expect((await texts())[1]).toContain("\nhere 12\n");
+});

@@ -1,0 +1,123 @@
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { resolve } from "node:path";
+import { onTestFinished } from "vitest";
+import type { DocumentSaveRequest } from "../common/documents";
+import type { ProjectFileRef } from "../common/projects";
+import type { Editor } from "../page/editor/mount-editor";
+import type {} from "../page/start/page";
+import { openStage } from "./stage";
+
+export const PROJECT = "00000000-0000-4000-8000-00000000000a";
+
+const MOUNT = `
+  import { installGoToFilePicker } from "./editor/go-to-file";
+  import { installGoToLineDialog } from "./editor/go-to-line";
+  import { mountEditor } from "./editor/mount-editor";
+  import { installConfirm } from "./shell/dialogs";
+  const get = (id) => document.getElementById(id);
+  const parts = (ids) => Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, get(id)]));
+  installConfirm(parts({
+    dialog: "vantor-confirm", message: "vantor-confirm-message",
+    cancel: "vantor-confirm-cancel", accept: "vantor-confirm-accept",
+  }));
+  installGoToFilePicker(parts({
+    dialog: "go-to-file", title: "go-to-file-title", query: "go-to-file-query", list: "go-to-file-list",
+  }));
+  installGoToLineDialog(parts({
+    dialog: "go-to-line", title: "go-to-line-title", input: "go-to-line-input",
+    error: "go-to-line-error", cancel: "go-to-line-cancel", go: "go-to-line-go",
+  }));
+  window.editor = mountEditor(parts({
+    crumb: "editor-crumb", tabs: "editor-tabs", previewToggle: "preview-toggle", empty: "editor-empty",
+    emptyDefault: "editor-empty-default", unlock: "editor-unlock", brokerLock: "editor-broker-lock",
+    host: "editor-host", preview: "editor-preview", status: "editor-status",
+  }), {
+    projectName: () => "app",
+    onActiveChange: () => undefined,
+    onLastClosed: () => { document.body.dataset.lastClosed = ""; },
+    onSaved: () => undefined,
+    onEditorPreference: (patch) => editor.applyEditorSettings(patch),
+    onDocumentEdit: () => undefined,
+  });
+  document.body.dataset.ready = "";
+`;
+
+function revisionOf(text: string) {
+  return createHash("sha256").update(text).digest("hex");
+}
+
+/** The editor alone, with files that live in memory: for what the real disk can't be made to do. */
+export async function openEditorStage(files: Record<string, string>) {
+  /** Saves wait for it, as they do while a dialog holds the main process's queue. */
+  const queue = { free: Promise.resolve() };
+
+  function open({ relativePath }: ProjectFileRef) {
+    const text = files[relativePath];
+    if (text === undefined) throw new Error("Rejected path");
+    const byteLength = text.length;
+    return { text, byteLength, revision: revisionOf(text), newline: "lf", bom: false };
+  }
+
+  async function save({ relativePath, text, revision }: DocumentSaveRequest) {
+    await queue.free;
+    const before = files[relativePath];
+    if (before === undefined) throw new Error("File no longer exists on disk");
+    if (revisionOf(before) !== revision) throw new Error("File changed on disk");
+    files[relativePath] = text;
+    return { byteLength: text.length, revision: revisionOf(text) };
+  }
+
+  const confirm = `<dialog id="vantor-confirm"><p id="vantor-confirm-message"></p>
+    <button id="vantor-confirm-cancel">Cancel</button><button id="vantor-confirm-accept"></button></dialog>`;
+  const markup = ["editor.html", "editor-dialogs.html"]
+    .map((file) => readFileSync(resolve(import.meta.dirname, "../page/editor", file), "utf8"))
+    .join("");
+  const stage = await openStage({
+    script: MOUNT,
+    markup: `<div style="position: fixed; inset: 0; display: flex">${markup}${confirm}</div>`,
+    answers: {
+      "vantor:documents:open": (request) => open(request as ProjectFileRef),
+      "vantor:documents:save": (request) => save(request as DocumentSaveRequest),
+      "vantor:documents:close": () => undefined,
+    },
+  });
+  onTestFinished(stage.close);
+  const { page } = stage;
+  await page.waitForSelector("[data-ready]");
+
+  return {
+    ...stage,
+    files,
+    queue,
+    call: <Name extends keyof Editor>(
+      name: Name,
+      ...values: Parameters<Editor[Name]>
+    ): Promise<Awaited<ReturnType<Editor[Name]>>> =>
+      page.evaluate(
+        ([operation, given]) =>
+          (
+            globalThis as unknown as { editor: Record<string, (...all: unknown[]) => never> }
+          ).editor[operation as string]?.(...(given as unknown[])) as never,
+        [name, values],
+      ),
+    openFile: (relativePath: string) =>
+      page.evaluate(
+        ([rootId, path]) =>
+          (globalThis as unknown as { editor: Editor }).editor.openGrantedFile(
+            rootId as string,
+            path as string,
+            path as string,
+          ),
+        [PROJECT, relativePath],
+      ),
+    /** What each pane shows, the primary one first. */
+    texts: () =>
+      page.$$eval(".cm-content", (contents) =>
+        contents.map((content) =>
+          [...content.querySelectorAll(".cm-line")].map((line) => line.textContent).join("\n"),
+        ),
+      ),
+    tabs: () => page.$$eval(".editor-tab-open", (tabs) => tabs.map((tab) => tab.ariaLabel)),
+  };
+}

@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import { openEditorStage } from "./editor-stage";
+
+test("closing a tab asks before it drops unsaved text, and gives way to its neighbour", async () => {
+  const { page, openFile, tabs, texts, call } = await openEditorStage({ a: "1", b: "2", c: "3" });
+  for (const file of ["a", "b", "c"]) await openFile(file);
+  await page.click(".editor-tab-open >> text=b");
+  await page.keyboard.type("unsaved ");
+  await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
+  await page.click("#vantor-confirm-cancel");
+  expect(await tabs()).toEqual(["a", "b, modified", "c"]);
+
+  await page.keyboard.type("more ");
+  expect(await texts()).toEqual(["unsaved more 2"]);
+  await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
+  expect(await page.innerText("#vantor-confirm-message")).toBe("Discard unsaved changes to b?");
+  await page.click("#vantor-confirm-accept");
+  expect(await tabs()).toEqual(["a", "c"]);
+  expect(await texts()).toEqual(["3"]);
+
+  await call("closeTab");
+  await page.keyboard.type("typed ");
+  expect(await texts()).toEqual(["typed 1"]);
+  await call("reopenClosedEditor");
+  expect(await tabs()).toEqual(["a, modified", "c"]);
+});
+
+test("a split keeps showing the other group's tab while tabs close", async () => {
+  const { page, openFile, texts, call } = await openEditorStage({ a: "1", b: "2", c: "3" });
+  for (const file of ["b", "c", "a"]) await openFile(file);
+  await page.click(".editor-tab-open >> text=a");
+  await call("splitEditorRight");
+  await call("splitEditorDown");
+  expect(await texts()).toEqual(["1", "3"]);
+  await call("closeTab");
+  expect(await texts()).toEqual(["3", "3"]);
+  await call("focusNextSplit");
+  await page.keyboard.type("in the other group ");
+  expect(await texts()).toEqual(["3", "in the other group 2"]);
+  await call("closeSplit");
+  await call("closeSplit");
+  await page.keyboard.type("and here ");
+  expect(await texts()).toEqual(["and here 3"]);
+});
+
+test("the tab row is worked by keyboard", async () => {
+  const files = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`file-${at}`, `${at}`]));
+  const { page, openFile, texts } = await openEditorStage(files);
+  for (const file of Object.keys(files)) await openFile(file);
+  await page.focus(".editor-tab[aria-selected=true] .editor-tab-open");
+  await page.keyboard.press("ArrowRight");
+  expect(await texts()).toEqual(["0"]);
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("ArrowLeft");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("file-28");
+  expect(await page.isVisible(".editor-tab[aria-selected=true]")).toBe(true);
+
+  await page.keyboard.press("Shift+F10");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => document.querySelectorAll(".editor-tab").length === 1);
+  expect(await texts()).toEqual(["28"]);
+});
