@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { assembleMarkup } from "../scripts/build.mjs";
+import { type App, startApp } from "./app";
+import { openStage } from "./stage";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp();
+  await app.page.setViewportSize({ width: 1920, height: 900 });
+});
+afterAll(() => app.stop());
+beforeEach(async () => {
+  await app.page.keyboard.press("Escape");
+  await app.page.evaluate(() => (document.activeElement as HTMLElement).blur());
+});
+
+const shown = async (...ids: string[]) => {
+  const states = await Promise.all(ids.map((id) => app.page.isVisible(`#${id}`)));
+  return ids.filter((_id, index) => states[index]);
+};
+const CENTERS = ["editor-region", "memory-region", "estate-region", "settings-region"];
+
+test("opens one menu at a time and runs only what can be done", async () => {
+  const { page } = app;
+  const open = () =>
+    page.$$eval("[data-menu]:not([hidden])", (all) => all.map((menu) => menu.ariaLabel));
+  await page.click("[data-menu-button=file]");
+  await page.click("text=Close All Files", { force: true });
+  expect(await open()).toEqual(["File"]);
+  await page.click("[data-menu-button=view]");
+  expect(await open()).toEqual(["View"]);
+  await page.click("text=Focus Editor");
+  expect(await open()).toEqual([]);
+  expect(await shown("files-column", "agent-column", "chats-column")).toEqual(["agent-column"]);
+  await page.click("[data-menu-button=view]");
+  expect(await page.getAttribute("[data-command=focus-editor]", "aria-checked")).toBe("true");
+  await page.click("text=Focus Editor");
+  expect(await shown("files-column", "chats-column")).toHaveLength(2);
+});
+
+test("walks through the menus with the arrow keys", async () => {
+  const { page } = app;
+  await page.focus("[data-menu-button=edit]");
+  for (const key of ["ArrowRight", "ArrowDown", "ArrowUp"]) {
+    await page.keyboard.press(key);
+  }
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Word Wrap");
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("View");
+});
+
+test("finds commands by a few letters and runs them", async () => {
+  const { page } = app;
+  await page.keyboard.press("Control+Shift+P");
+  await page.keyboard.press("Control+Shift+P");
+  expect(await shown("command-palette")).toEqual([]);
+  await page.keyboard.press("Control+Shift+P");
+  await page.keyboard.type("nothing like it");
+  await page.keyboard.press("Enter");
+  expect(await shown("command-palette", "command-palette-empty")).toHaveLength(2);
+  await page.fill("#command-palette-query", "terminal");
+  await page.keyboard.press("Enter");
+  expect(await shown("command-palette", "bottom-panel")).toEqual(["bottom-panel"]);
+  await page.keyboard.press("Control+`");
+  expect(await shown("bottom-panel")).toEqual([]);
+});
+
+test("changes what the centre shows", async () => {
+  const { page } = app;
+  await page.keyboard.press("Control+Shift+K");
+  expect(await shown(...CENTERS, "settings-security")).toEqual([
+    "settings-region",
+    "settings-security",
+  ]);
+  await page.focus("[data-settings=security]");
+  await page.keyboard.press("ArrowDown");
+  expect(await shown("settings-security", "settings-plugins")).toEqual(["settings-plugins"]);
+  await page.click("#memory-link");
+  expect(await shown(...CENTERS)).toEqual(["memory-region"]);
+  await page.click("[data-menu-button=view]");
+  await page.click("text=Estate");
+  expect(await shown(...CENTERS)).toEqual(["estate-region"]);
+  await page.click("#estate-back");
+  expect(await shown(...CENTERS)).toEqual(["editor-region"]);
+});
+
+test("follows the system's theme until the user chooses one", async () => {
+  const { page } = app;
+  const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
+  await page.emulateMedia({ colorScheme: "dark" });
+  await expect.poll(theme).toBe("dark");
+  await page.emulateMedia({ colorScheme: "light" });
+  await expect.poll(theme).toBe("light");
+  await page.click("#title-settings");
+  await page.click("[data-settings=appearance]");
+  expect(await page.innerText("#appearance-contrast")).toContain("AccentPrimary vs AppBackground");
+  await page.fill("#appearance-primary-accent", "#0A776A");
+  await page.keyboard.press("Tab");
+  await expect.poll(() => shown("appearance-contrast")).toEqual([]);
+  await page.selectOption("#theme", "dark");
+  await expect.poll(theme).toBe("dark");
+  await page.emulateMedia({ colorScheme: "light" });
+  expect(await theme()).toBe("dark");
+  await page.click("#settings-back");
+});
+
+test("says in the window which region is broken", async () => {
+  const markup = (await assembleMarkup()).replace('<ul id="git-files"', '<p id="git-files"');
+  const stage = await openStage({
+    script: `import "./start/page";`,
+    markup,
+    answers: { "vantor:platform:get": () => ({ id: "linux", label: "Linux", arch: "x64" }) },
+  });
+  expect(await stage.page.innerText(".startup-failure")).toContain("Missing git");
+  expect(await stage.page.getAttribute("#startup-screen", "data-state")).toBe("failed");
+  expect(await stage.page.isVisible("#startup-screen")).toBe(false);
+  expect(stage.sent.map(({ channel }) => channel)).toEqual(["vantor:platform:get"]);
+  await stage.close();
+});
