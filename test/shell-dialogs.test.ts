@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { askChoice, askConfirm } from "../page/shell/dialogs";
+import { openStage, type Stage } from "./stage";
+
+declare const dialogs: { askConfirm: typeof askConfirm; askChoice: typeof askChoice };
+declare const answers: unknown[];
+declare const searches: { query: string; found(label: string): void }[];
+
+const SCRIPT = `
+  import { askChoice, askConfirm } from "./shell/dialogs";
+  import { installDialogs } from "./start/wire-dialogs";
+  document.getElementById("startup-screen").remove();
+  installDialogs();
+  window.answers = [];
+  window.searches = [];
+  window.dialogs = {
+    askConfirm: (...question) => askConfirm(...question).then((answer) => answers.push(answer)),
+    askChoice: (title, options) => askChoice(title, options, (query) => new Promise((resolve) => {
+      searches.push({ query, found: (label) => resolve([{ id: label, label }]) });
+    })).then((answer) => answers.push(answer ?? "none")),
+  };
+  document.body.dataset.ready = "";
+`;
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage({ script: SCRIPT });
+  await stage.page.waitForSelector("[data-ready]");
+});
+afterAll(() => stage.close());
+
+const given = () => stage.page.evaluate(() => answers.splice(0));
+
+test("asks one question at a time and gives the keyboard back", async () => {
+  const { page } = stage;
+  await page.focus("#title-settings");
+  await page.evaluate(() => {
+    dialogs.askConfirm("Remove app?", "Remove");
+    dialogs.askConfirm("Remove lib?", "Delete");
+  });
+  expect(await page.innerText("#vantor-confirm")).toContain("Remove app?");
+  expect(await given()).toEqual([false]);
+  await page.keyboard.press("Enter");
+  expect(await given()).toEqual([false]);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("title-settings");
+
+  await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
+  await page.keyboard.press("Escape");
+  await expect.poll(given).toEqual([false]);
+  await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
+  await page.click("text=Yes");
+  expect(await given()).toEqual([true]);
+});
+
+test("looks for other options while the user types, and shows only the newest answer", async () => {
+  const { page } = stage;
+  const find = (query: string) =>
+    page.evaluate((wanted) => {
+      searches.find((search) => search.query === wanted)?.found(`found ${wanted}`);
+    }, query);
+  const options = () =>
+    page.$$eval("#lsp-locations-list > button", (all) => all.map((o) => o.textContent));
+
+  await page.evaluate(() => void dialogs.askChoice("Symbols", [{ id: "1", label: "first" }]));
+  await page.keyboard.type("ab c");
+  await page.keyboard.press("Control+x");
+  await page.keyboard.press("Backspace");
+  expect(await page.textContent("#lsp-locations-title")).toBe("Symbols: ab ");
+  expect(await page.evaluate(() => searches.map(({ query }) => query))).toEqual([
+    ...["a", "ab", "ab ", "ab c", "ab "],
+  ]);
+  await find("ab c");
+  expect(await options()).toEqual(["first"]);
+  await page.evaluate(() => searches.at(-1)?.found("newest"));
+  expect(await options()).toEqual(["newest"]);
+  await page.keyboard.press("Enter");
+  expect(await given()).toEqual(["newest"]);
+});
+
+test("cancels a choice among nothing with Enter", async () => {
+  await stage.page.evaluate(() => void dialogs.askChoice("Definitions", []));
+  await stage.page.keyboard.press("Enter");
+  await expect.poll(given).toEqual(["none"]);
+});

@@ -1,0 +1,81 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { KeyringState } from "../common/keyring";
+import { openStage } from "./stage";
+
+declare const unlockForm: { show(status: { state: string }): void };
+
+const SCRIPT = `
+  import { mountBrokerUnlock } from "./security/unlock-form";
+  const get = (name) => document.getElementById("editor-unlock" + name);
+  document.getElementById("startup-screen").remove();
+  window.unlockForm = mountBrokerUnlock(
+    {
+      form: get(""), passphrase: get("-passphrase"), submit: get("-submit"), status: get("-status"),
+      notice: get("-notice"),
+      absent: {
+        subtitle: get("-subtitle"), unlockRow: get("-row"), createRow: get("-create-row"),
+        create: get("-create"),
+      },
+    },
+    {
+      setLocked: (locked) => { get("").hidden = !locked; },
+      onUnlocked: () => { document.body.dataset.unlocked = ""; },
+      onCreate: () => undefined,
+    },
+  );
+  document.body.dataset.ready = "";
+`;
+
+async function openForm(state: KeyringState) {
+  const stage = await openStage({
+    script: SCRIPT,
+    answers: {
+      "vantor:keyring:unlock": (request) => {
+        if ((request as { passphrase: string }).passphrase === "right")
+          return { state: "unlocked" };
+        throw new Error("Vault could not be opened");
+      },
+    },
+  });
+  onTestFinished(stage.close);
+  const { page } = stage;
+  await page.waitForSelector("[data-ready]");
+  const show = (next: KeyringState) => page.evaluate((s) => unlockForm.show({ state: s }), next);
+  await show(state);
+  return { ...stage, show, focused: () => page.evaluate(() => document.activeElement?.id) };
+}
+
+test("unlocks the keyring, and says when the passphrase is wrong", async () => {
+  const { page, sent, focused } = await openForm("locked");
+  expect(await focused()).toBe("editor-unlock-passphrase");
+  await page.keyboard.press("Enter");
+  expect(sent).toEqual([]);
+
+  await page.keyboard.type("wrong");
+  await page.keyboard.press("Enter");
+  const notice = page.locator("#editor-unlock-notice");
+  await expect.poll(() => notice.innerText()).toContain("The passphrase was not accepted.");
+  // The refused one is selected, so typing replaces it and clears the notice.
+  await page.keyboard.type("right");
+  expect(await notice.isVisible()).toBe(false);
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("[data-unlocked]");
+  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+  expect(await page.isVisible("#editor-unlock")).toBe(false);
+});
+
+test("offers to create a keyring where there is none", async () => {
+  const { page, focused } = await openForm("absent");
+  expect(await page.innerText("#editor-unlock")).toContain("No keyring has been created yet");
+  expect(await page.isVisible("#editor-unlock-passphrase")).toBe(false);
+  expect(await focused()).toBe("editor-unlock-create");
+});
+
+test("leaves the keyboard to whoever types when the keyring locks itself", async () => {
+  const { page, show, focused } = await openForm("unlocked");
+  await page.focus("#agent-prompt");
+  await show("locked");
+  await page.keyboard.type("meant for the agent");
+  expect(await focused()).toBe("agent-prompt");
+  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+});
