@@ -34,18 +34,22 @@ function buildPrograms(out, define) {
     ...filesBelow("base", ".program.ts"),
     ...filesBelow("src/broker", ".program.ts"),
   ];
+  return buildForNode(out, entries.filter(exists), { define });
+}
+
+export function buildForNode(out, entries, options = {}) {
   return build({
     ...shared,
-    entryPoints: entries.filter(exists).map((entry) => join(root, entry)),
+    entryPoints: entries.map((entry) => join(root, entry)),
     entryNames: "[name]",
     outdir: join(out, "main"),
     outExtension: { ".js": ".cjs" },
     platform: "node",
     target: "node20",
     format: "cjs",
-    define,
     // Compiled parts that their package can do without.
     external: [...NATIVE_PACKAGES, "*.node"],
+    ...options,
   });
 }
 

@@ -1,12 +1,15 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { readDebugPort } from "./debug-port";
 
 const root = resolve(import.meta.dirname, "..");
 const START_LIMIT_MS = 30_000;
+
+/** What `scripts/build.mjs` has built for the tests. */
+export const outFolder = join(root, process.env.VANTOR_TEST_OUT ?? "out");
 
 export interface AppOptions {
   /** A folder from an earlier start: what was stored there is found again. */
@@ -14,6 +17,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** The folder that `scripts/build.mjs` built into. */
   out?: string;
+  /** Another main program in that folder than the application's own. */
+  program?: string;
   /** Where the pages are expected to have started. */
   waitUntilStarted?: boolean;
 }
@@ -37,15 +42,14 @@ export interface App {
 
 /** The whole of Vantor, without a display, on stores of its own. */
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const { env = {}, out = join(root, process.env.VANTOR_TEST_OUT ?? "out") } = options;
+  const { env = {}, out = outFolder, program = "main.cjs" } = options;
   // Short, since the paths of local sockets may not be longer than 103 characters.
   const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
   const userData = join(home, "Vantor Dev");
-  const portFile = join(userData, "browser", "DevToolsActivePort");
-  await rm(portFile, { force: true });
+  await rm(join(userData, "browser", "DevToolsActivePort"), { force: true });
 
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
-  const child = spawn(process.execPath, ["--enable-source-maps", join(out, "main", "main.cjs")], {
+  const child = spawn(process.execPath, ["--enable-source-maps", join(out, "main", program)], {
     env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
     stdio: ["ignore", "pipe", "pipe"],
   });
@@ -57,10 +61,9 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   }
   const ended = new Promise<void>((done) => child.on("exit", () => done()));
 
-  const port = await waitFor(() => {
+  const port = await readDebugPort(join(userData, "browser"), () => {
     if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
-    return existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n")[0] : undefined;
-  }, "the browser");
+  });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = () =>
     browser

@@ -32,6 +32,8 @@ export type AgentStep =
   | { subagent: SubagentChange }
   /** Asks the user for one action, and says what the answer was. */
   | { approve: string }
+  /** The user chooses this provider for what comes next. */
+  | { choose: ProviderId }
   /** Takes no notice of being cancelled from here on. */
   | { ignoreCancel: true }
   /** Never answers. */
@@ -86,6 +88,7 @@ export function createScriptedAgent(
       else if ("plan" in step) turn.onPlanSubmission?.(step.plan);
       else if ("subagent" in step) turn.onSubagent?.(step.subagent);
       else if ("approve" in step) turn.onText(await ask(turn, step.approve, end.signal));
+      else if ("choose" in step) chosen = step.choose;
       else if ("ignoreCancel" in step) end.ignoreCancel();
       else if ("hang" in step) return;
       else if ("die" in step) end.reject(new Error(step.die));

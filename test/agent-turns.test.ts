@@ -1,0 +1,154 @@
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { AgentEvent } from "../common/agent-events";
+import type { AgentMode } from "../common/agent-status";
+import type { App } from "./app";
+import { isRunning } from "./is-running";
+import { agentScript, startAppWithAgent } from "./main-with-agent";
+import type { AgentStep } from "./scripted-agent";
+
+declare global {
+  interface Window {
+    heard: AgentEvent[];
+  }
+}
+
+/** A window on one project, whose page notes every agent event. Access to the project is granted. */
+async function openChat(options: Parameters<typeof startAppWithAgent>[0] = {}) {
+  const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
+  const userData = join(home, "Vantor Dev");
+  const project = join(home, "app");
+  if (!options.home) {
+    await mkdir(project);
+    await mkdir(userData);
+    await writeFile(join(project, "README.md"), "# App\n\nCounts things.\n");
+    const roots = [{ id: "aaaaaaaa-0000-4000-8000-000000000000", path: project, visible: true }];
+    await writeFile(join(userData, "projects.json"), JSON.stringify({ roots }));
+  }
+  const app = await startAppWithAgent({ ...options, home });
+  onTestFinished(app.stop);
+  await app.page.evaluate(() => {
+    window.heard = [];
+    vantor.agent.onEvent((event) => window.heard.push(event));
+    vantor.projects.onAccessRequest(({ requestId }) =>
+      vantor.projects.respondAccess({ requestId, choice: "allow-once" }),
+    );
+  });
+  return { app, home, userData, project };
+}
+
+const send = ({ page }: App, mode: AgentMode, ...steps: AgentStep[]) =>
+  page.evaluate((message) => vantor.agent.send(message), {
+    ...{ mode, text: agentScript("Go on", ...steps) },
+  });
+
+/** Waits until this has been said, as text, status or exit. */
+const hear = ({ page }: App, text: string) =>
+  page.waitForFunction(
+    (wanted) => window.heard.some((event) => "text" in event && event.text.includes(wanted)),
+    text,
+  );
+
+test("a turn runs through the window's own requests", async () => {
+  const { app } = await openChat();
+  await send(app, "execute", { say: "One\nTwo" });
+  await hear(app, "Completed");
+  const heard = await app.page.evaluate(() =>
+    window.heard.flatMap((event) => ("text" in event ? [`${event.kind}: ${event.text}`] : [])),
+  );
+  expect(heard).toEqual([
+    ...["status: Turn accepted", "status: Provider running", "text: One\nTwo"],
+    ...["exit: Exited 0", "status: Completed"],
+  ]);
+  const [job] = await app.page.evaluate(() => vantor.agent.jobs());
+  expect(job).toMatchObject({ state: "succeeded", providerId: "openai-chatgpt" });
+});
+
+const FIXTURE = `
+  const { spawn } = require("node:child_process");
+  const helper = spawn("sleep", ["60"], { stdio: "ignore" });
+  console.log("Working " + process.pid + " " + helper.pid);
+  setInterval(() => undefined, 1000);
+`;
+
+test("after a hard kill the chat is interrupted, its job unknown, and no child is left", async () => {
+  const script = join(await mkdtemp(join(tmpdir(), "v-")), "fixture.cjs");
+  await writeFile(script, FIXTURE);
+  const env = { VANTOR_PROVIDER_FIXTURE: script };
+  const { app, home } = await openChat({ env });
+  await send(app, "ask", { say: "" });
+  await hear(app, "Working");
+  const history = () => app.page.evaluate(() => vantor.agent.history());
+  const running = async () =>
+    (await history()).conversations[0]?.turns.at(-1)?.text.match(/\d+/g)?.map(Number) ?? [];
+  const children = await running();
+  expect(children.map(isRunning)).toEqual([true, true]);
+  // Streamed lines may wait for the disk a moment.
+  await app.page.waitForTimeout(500);
+  await app.kill();
+
+  const { app: next } = await openChat({ env, home });
+  const { conversations } = await next.page.evaluate(() => vantor.agent.history());
+  expect(conversations).toMatchObject([{ interrupted: true, outcome: null }]);
+  expect(conversations[0]?.turns.at(-1)?.text).toMatch(/^Working/);
+  const [job] = await next.page.evaluate(() => vantor.agent.jobs());
+  expect(job).toMatchObject({ state: "unknown" });
+  await expect.poll(() => children.map(isRunning), { timeout: 5000 }).toEqual([false, false]);
+});
+
+test("half of a store keeps nothing from starting, and is kept itself", async () => {
+  const { app, home, userData } = await openChat();
+  await send(app, "ask", { say: "Hello" });
+  await hear(app, "Completed");
+  await app.stop();
+  const stores = ["conversations.json", "jobs.json"];
+  const halves = await Promise.all(
+    stores.map(async (name) => {
+      const path = join(userData, name);
+      const text = await readFile(path, "utf8");
+      const half = text.slice(0, Math.floor(text.length / 2));
+      await writeFile(path, half);
+      return half;
+    }),
+  );
+
+  const { app: next } = await openChat({ home });
+  await send(next, "ask", { say: "Hello again" });
+  await hear(next, "Completed");
+  const names = await readdir(userData);
+  const kept = stores.map((store) => names.find((name) => name.startsWith(`${store}.bad`)) ?? "");
+  const texts = await Promise.all(kept.map((name) => readFile(join(userData, name), "utf8")));
+  expect(texts).toEqual(halves);
+});
+
+test("a flood of lines reaches the window whole and the store in measure", async () => {
+  const { app } = await openChat();
+  await send(app, "ask", { lines: 200_000 });
+  await hear(app, "Completed");
+  const [lines, stored] = await app.page.evaluate(async () => {
+    const texts = window.heard.flatMap((event) => (event.kind === "text" ? [event.text] : []));
+    const { conversations } = await vantor.agent.history();
+    return [texts.join("\n").split("\n").length, conversations[0]?.turns.at(-1)?.text.length];
+  });
+  expect([lines, stored]).toEqual([200_000, 100_000]);
+});
+
+test("the user decides about a card that the agent's tool raises", async () => {
+  const { app } = await openChat();
+  await send(app, "execute", { approve: "Delete 3 files" });
+  const answer = await app.page.evaluate(async () => {
+    const cards = () => vantor.agent.approvals();
+    while ((await cards()).length === 0) await new Promise((later) => setTimeout(later, 10));
+    const [card] = await cards();
+    await vantor.agent.decideApproval({
+      approvalId: card?.approvalId ?? "",
+      allow: true,
+      applyToJob: false,
+    });
+    return card?.preview;
+  });
+  expect(answer).toBe("Delete 3 files");
+  await hear(app, "The answer was: allow");
+});
