@@ -45,7 +45,7 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
     if (newName === undefined) return;
     const folder = { rootId, relativePath: parentPath(relativePath) };
     const newPath = childPath(folder.relativePath, newName);
-    listings.rename(rootId, relativePath, newPath);
+    await listings.rename(rootId, relativePath, newPath);
     tree.select({ rootId, relativePath: newPath });
     await showChange(folder);
   }

@@ -1,4 +1,4 @@
-import type { ScopeDraftView, ScopeRow, ScopeTab } from "../../common/scope";
+import { SCOPE_TABS, type ScopeDraftView, type ScopeRow, type ScopeTab } from "../../common/scope";
 import { safeProductMessage } from "../shell/error-texts";
 import { openPopupMenu } from "../shell/popup-menu";
 import { userText } from "../shell/user-text";
@@ -55,6 +55,7 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
     const own = session;
     draw();
     dialog.showModal();
+    tabs[tab].focus();
     await settle(async () => {
       const view = await scope.begin();
       if (own === session) own.view = view;
@@ -135,9 +136,9 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
 
   function draw() {
     const { view, tab, busy, filters } = session;
-    for (const [name, button] of Object.entries(tabs)) {
-      button.ariaSelected = String(name === tab);
-      button.tabIndex = name === tab ? 0 : -1;
+    for (const name of SCOPE_TABS) {
+      tabs[name].ariaSelected = String(name === tab);
+      tabs[name].tabIndex = name === tab ? 0 : -1;
     }
     const focusedKey = content.contains(document.activeElement)
       ? (document.activeElement as HTMLElement).dataset.key
@@ -157,10 +158,17 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
     (element ?? content.querySelector<HTMLElement>("button:enabled"))?.focus();
   }
 
-  for (const [tab, button] of Object.entries(tabs)) {
-    button.addEventListener("click", () => {
-      session.tab = tab as ScopeTab;
-      draw();
+  function showTab(tab: ScopeTab) {
+    session.tab = tab;
+    draw();
+    tabs[tab].focus();
+  }
+
+  for (const tab of SCOPE_TABS) {
+    const other = tab === "workspace" ? "knowledge" : "workspace";
+    tabs[tab].addEventListener("click", () => showTab(tab));
+    tabs[tab].addEventListener("keydown", ({ key }) => {
+      if (key === "ArrowLeft" || key === "ArrowRight") showTab(other);
     });
   }
   parts.save.addEventListener("click", save);

@@ -148,7 +148,7 @@ function candidateRow(candidate: ScopeCandidateView, { addCandidate }: ScopeActi
 
 function badges(texts: readonly string[]) {
   return texts.map((text) => {
-    const className = text === "MISSING" ? "scope-badge scope-badge-missing" : "scope-badge";
+    const className = text === "MISSING" ? "badge scope-badge-missing" : "badge";
     return el("span", { className }, text);
   });
 }

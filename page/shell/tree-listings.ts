@@ -65,14 +65,15 @@ export function createTreeListings(listFolder: ListFolder) {
   }
 
   /** A folder got another name: what was open below it stays open. */
-  function rename(rootId: string, from: string, to: string) {
+  async function rename(rootId: string, from: string, to: string) {
     const isBelow = (folder: FolderRef) =>
       folder.rootId === rootId && `${folder.relativePath}/`.startsWith(`${from}/`);
-    const opened = [...open.values()].filter(isBelow);
+    const opened = [...open.values()].filter(isBelow).map(({ relativePath }) => {
+      return { rootId, relativePath: to + relativePath.slice(from.length) };
+    });
     forget(rootId, from);
-    for (const { relativePath } of opened) {
-      setOpen(rootId, to + relativePath.slice(from.length), true);
-    }
+    for (const { relativePath } of opened) setOpen(rootId, relativePath, true);
+    await reload(opened);
   }
 
   return {

@@ -1,0 +1,176 @@
+import { expect, test } from "vitest";
+import { type Disk, openFilesStage, project } from "./files-stage";
+
+const app = project("a", "app");
+const lib = project("b", "lib");
+
+const source = (): Disk => ({
+  app: {
+    "main.ts": null,
+    Makefile: null,
+    src: { "b.ts": null, "A.ts": null, parts: { "deep.ts": null } },
+    "<b>bold</b>\n&amp;.txt": null,
+  },
+  lib: {},
+});
+
+test("walks the tree by keyboard: arrows, letters, Enter", async () => {
+  const { page, rows, told } = await openFilesStage([app, lib], source());
+  expect(await rows()).toEqual([
+    "app",
+    "  src",
+    "  <b>bold</b>\n&amp;.txt",
+    "  main.ts",
+    "  Makefile",
+    "lib",
+  ]);
+  await page.focus("#tree");
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press("Home", "ArrowRight");
+  await expect.poll(rows).toHaveLength(9);
+  await press("ArrowRight", "ArrowRight");
+  await expect.poll(rows).toContain("      deep.ts");
+  await press("ArrowRight");
+  expect((await rows())[3]).toBe("      deep.ts <");
+  await press("ArrowLeft", "ArrowLeft", "ArrowDown", "Enter");
+  await press("m", "a", "k", "Enter");
+  expect((await told()).slice(-2)).toEqual([
+    ["open", app.id, "src/A.ts", "A.ts"],
+    ["open", app.id, "Makefile", "Makefile"],
+  ]);
+  await press("Home", "ArrowLeft", "ArrowLeft", "Enter");
+  expect((await rows())[0]).toBe("app <");
+  expect((await told()).at(-1)).toEqual(["focus", "app"]);
+});
+
+test("draws only what is seen of a folder with 5,000 files, and finds the last one", async () => {
+  const many = Object.fromEntries(Array.from({ length: 5000 }, (_, at) => [`file-${at}`, null]));
+  const { page, rows } = await openFilesStage([app], { app: many });
+  expect((await rows()).length).toBeLessThan(80);
+  await page.focus("#tree");
+  await page.keyboard.press("End");
+  expect((await rows()).at(-1)).toBe("  file-999 <");
+  // The selected row keeps the keyboard while it is scrolled out of sight.
+  await page.evaluate(() => document.querySelector("#tree")?.scrollTo(0, 0));
+  await expect.poll(rows).toContain("app");
+  await page.keyboard.press("ArrowUp");
+  expect((await rows()).at(-2)).toBe("  file-998 <");
+
+  await page.fill("#files-filter", "E-4321");
+  expect(await rows()).toEqual(["app", "  file-4321"]);
+  await page.click("#files-filter-clear");
+  expect((await rows()).length).toBeGreaterThan(20);
+});
+
+test("a refused name comes back with its reason until it is accepted", async () => {
+  const disk = source();
+  const { page, rows, sent, told } = await openFilesStage([app], disk, {
+    "vantor:files:create": ({ name }: { name: string }) => {
+      const folder = disk.app?.src as Disk;
+      if (name in folder) throw new Error("That name already exists.");
+      folder[name] = null;
+    },
+  });
+  await page.click("#tree >> text=src", { button: "right" });
+  await page.click("role=menuitem[name='New File…']");
+  await page.keyboard.type("b.ts");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("text=That name already exists.");
+  expect(await page.inputValue("#vantor-file-name-input")).toBe("b.ts");
+  await page.fill("#vantor-file-name-input", "c.ts");
+  await page.keyboard.press("Enter");
+  await expect.poll(rows).toContain("    c.ts <");
+  expect(sent.at(-2)?.payload).toEqual({
+    ...{ rootId: app.id, parentRelativePath: "src", name: "c.ts", directory: false },
+  });
+  expect((await told()).at(-1)).toEqual(["changed"]);
+});
+
+test("renames and deletes what is selected, and stays where it is", async () => {
+  const disk = source();
+  const { page, rows } = await openFilesStage([app], disk, {
+    "vantor:files:rename": ({ newName }: { newName: string }) => {
+      const { src, ...others } = disk.app as Disk;
+      disk.app = { ...others, [newName]: src as Disk };
+    },
+    "vantor:files:trash": ({ relativePath }: { relativePath: string }) => {
+      delete disk.app?.[relativePath];
+    },
+  });
+  await page.click("#tree >> text=src");
+  await expect.poll(rows).toContain("    parts");
+  await page.keyboard.press("F2");
+  await page.fill("#vantor-file-name-input", "source");
+  await page.keyboard.press("Enter");
+  await page.click("role=button[name=Rename]");
+  await expect.poll(rows).toContain("  source <");
+  // What was open below it still is.
+  expect(await rows()).toContain("    parts");
+
+  await page.click("#tree >> text=main.ts");
+  await page.keyboard.press("Delete");
+  await page.click("role=button[name='Move to Trash']");
+  await expect.poll(rows).toContain("  Makefile <");
+  expect(await rows()).not.toContain("  main.ts");
+  // A declined question changes nothing.
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Escape");
+  expect(await rows()).toContain("  Makefile <");
+});
+
+test("follows the disk", async () => {
+  const disk = source();
+  const { push, page, rows } = await openFilesStage([app, lib], disk);
+  await page.click("#tree >> text=src");
+  await expect.poll(rows).toContain("    parts");
+
+  disk.app = { "new.ts": null, src: { parts: {}, "b.ts": null, "c.ts": null } };
+  const change = (kind: string, relativePath: string) => ({ rootId: app.id, kind, relativePath });
+  await push("vantor:fs:changed", {
+    changes: [change("rename", "src/c.ts"), change("remove", "src/A.ts"), change("add", "new.ts")],
+  });
+  const expected = ["app", "  src <", "    parts", "    b.ts", "    c.ts", "  new.ts", "lib"];
+  await expect.poll(rows).toEqual(expected);
+
+  const signal = (kind: string) => push("vantor:fs:changed", { root: { rootId: app.id, kind } });
+  await signal("root-missing");
+  await expect.poll(rows).toContainEqual(expect.stringContaining("missing on disk"));
+  await signal("root-restored");
+  await expect.poll(rows).toEqual(expected);
+});
+
+test("one project that can't be read says so and hides no other", async () => {
+  const broken = project("c", "broken", { registryError: "EACCES", rootMissing: true });
+  const hidden = project("d", "hidden", { visible: false });
+  const { page, rows, told } = await openFilesStage([broken, app, hidden], source(), {
+    "vantor:projects:setVisible": () => [{ ...broken, visible: false }, app, hidden],
+  });
+  expect(await rows()).toEqual(["broken", expect.stringContaining("missing on disk"), "app"]);
+  expect(await page.getAttribute("#tree .tree-name", "title")).toBe("EACCES");
+  expect(await page.innerText("#manage")).toContain("hidden");
+
+  await page.click("#tree >> text=broken", { button: "right" });
+  await page.click("role=menuitem[name=Hide]");
+  await expect.poll(rows).toContain("  Makefile");
+  expect(await told()).toEqual([
+    ["focus", "broken"],
+    ["projects", "broken,app,hidden"],
+    ["projects", "broken,app,hidden"],
+  ]);
+});
+
+test("tells a failure in its line until the next action", async () => {
+  const { page } = await openFilesStage([app], source(), {
+    "vantor:files:copy-path": () => {
+      throw new Error("Rejected path");
+    },
+  });
+  const error = () => page.innerText("#project-error");
+  await page.click("#tree >> text=main.ts", { button: "right" });
+  await page.click("role=menuitem[name='Copy Path to File']");
+  await expect.poll(error).toBe("This item is not available.");
+  await page.click("#tree >> text=main.ts");
+  await expect.poll(error).toBe("");
+});

@@ -1,0 +1,102 @@
+import { onTestFinished } from "vitest";
+import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../common/projects";
+import type {} from "../page/start/page";
+import { openStage } from "./stage";
+
+const MOUNT = `
+  import { mountFiles } from "./files/files-panel";
+  import { installConfirm } from "./shell/dialogs";
+  import { askFileName, installFileNamePrompt } from "./editor/file-name-prompt";
+  const get = (id) => document.getElementById(id);
+  const parts = (ids) => Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, get(id)]));
+  get("startup-screen").remove();
+  installConfirm(parts({
+    dialog: "vantor-confirm", message: "vantor-confirm-message",
+    cancel: "vantor-confirm-cancel", accept: "vantor-confirm-accept",
+  }));
+  installFileNamePrompt(parts({
+    dialog: "vantor-file-name", title: "vantor-file-name-title", input: "vantor-file-name-input",
+    error: "vantor-file-name-error", cancel: "vantor-file-name-cancel", save: "vantor-file-name-save",
+  }));
+  window.told = [];
+  const tell = (what) => (...details) => { told.push([what, ...details]); };
+  window.files = mountFiles({
+    ...parts({
+      filter: "files-filter", filterClear: "files-filter-clear", empty: "files-empty",
+      manage: "manage", tree: "tree", error: "project-error",
+    }),
+    git: parts({
+      summary: "files-git-summary", disclosure: "files-git-disclosure", count: "files-git-count",
+      added: "files-git-added", deleted: "files-git-deleted", commit: "files-git-commit",
+    }),
+  }, {
+    askFileName,
+    activeDocument: () => null,
+    openFile: tell("open"),
+    onTreeChanged: tell("changed"),
+    onFocus: ({ name }) => told.push(["focus", name]),
+    onProjects: (projects) => told.push(["projects", projects.map(({ name }) => name).join()]),
+    onManageScope: tell("scope"), onFindInFolder: tell("find"), onSendToChat: tell("chat"),
+    onManageAccess: tell("access"), onOpenSourceControl: tell("git"),
+  }, { startBlank: false });
+  vantor.fs.onChanged(files.applyFilesystemSync);
+  await files.ready;
+  document.body.dataset.ready = "";
+`;
+
+/** Folders hold further entries, files hold nothing. */
+export interface Disk {
+  [name: string]: Disk | null;
+}
+
+export function project(digit: string, name: string, more: Partial<ProjectSummary> = {}) {
+  const id = `${digit.repeat(8)}-0000-4000-8000-000000000000`;
+  const summary = { id, name, visible: true, logicalProjectId: name, hasRegistry: false };
+  return { ...summary, registryError: null, ...more };
+}
+
+/** The files panel alone. Each project's files are those of the disk under its name. */
+export async function openFilesStage(
+  projects: ProjectSummary[],
+  disk: Disk,
+  answers: Record<string, (payload: never) => unknown> = {},
+) {
+  function folderAt({ rootId, relativePath }: ProjectFileRef): Disk {
+    const root = disk[projects.find(({ id }) => id === rootId)?.name ?? ""];
+    const pieces = relativePath.split("/").filter(Boolean);
+    const folder = pieces.reduce<Disk | null | undefined>((at, piece) => at?.[piece], root);
+    if (!folder) throw new Error("ENOENT: no such file or directory, scandir '/home/me/x'");
+    return folder;
+  }
+
+  const stage = await openStage({
+    script: MOUNT,
+    answers: {
+      "vantor:projects:list": () => projects,
+      "vantor:files:list": (request): ProjectListingEntry[] =>
+        Object.entries(folderAt(request as ProjectFileRef)).map(([name, content]) => ({
+          name,
+          directory: content !== null,
+        })),
+      ...(answers as Record<string, (payload: unknown) => unknown>),
+    },
+  });
+  onTestFinished(() => stage.close());
+  const { page } = stage;
+  await page.waitForSelector("[data-ready]");
+  return {
+    ...stage,
+    folderAt,
+    /** The rows that are seen, indented by depth; the selected one is marked. */
+    rows: () =>
+      page.$$eval("#tree [role=treeitem], #tree .tree-note", (rows) =>
+        rows.map((row) => {
+          const depth = Number(row.ariaLevel ?? 2) - 1;
+          const name = row.querySelector(".tree-name")?.textContent ?? row.textContent;
+          return `${"  ".repeat(depth)}${name}${row.ariaSelected === "true" ? " <" : ""}`;
+        }),
+      ),
+    /** What the panel told the rest of the page. */
+    told: () => page.evaluate(() => (globalThis as unknown as { told: unknown[][] }).told),
+  };
+}
