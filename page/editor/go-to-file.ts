@@ -1,5 +1,6 @@
 import type { QuickOpenEntry } from "../../common/quick-open";
 import { el } from "../shell/element";
+import { fileIcon, resolveFileIcon } from "../shell/file-icons";
 import { fileNameOf } from "./document-session";
 import { createModalPrompt } from "./modal-prompt";
 
@@ -50,15 +51,18 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
 
   function row(file: QuickOpenEntry, index: number) {
     const { rootLabel, relativePath } = file;
+    const name = fileNameOf(relativePath);
     const detail = `${rootLabel} / ${relativePath}`;
     const option = el(
       "button",
       { type: "button", className: "go-to-file-row", role: "option", tabIndex: -1, title: detail },
-      el("span", { className: "go-to-file-name" }, fileNameOf(relativePath)),
+      fileIcon(resolveFileIcon(name, false)),
+      el("span", { className: "go-to-file-name" }, name),
       el("span", { className: "go-to-file-detail" }, detail),
     );
     option.id = `go-to-file-row-${index}`;
-    option.addEventListener("pointermove", () => select(index));
+    // Rows that move below a resting pointer are not chosen by it.
+    option.addEventListener("pointermove", () => index !== selected && select(index));
     option.addEventListener("click", () => prompt.close(file));
     return option;
   }

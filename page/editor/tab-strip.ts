@@ -1,4 +1,5 @@
 import { el } from "../shell/element";
+import { fileIcon, resolveFileIcon } from "../shell/file-icons";
 import { icon } from "../shell/icons";
 import type { EditorTab } from "./tab-list";
 
@@ -73,7 +74,7 @@ export function createTabStrip(input: TabStripInput) {
     const { element, open, close } = one;
     const { name, tooltip, dirty } = look;
     element.ariaSelected = open.ariaSelected = String(isSelected);
-    open.textContent = name;
+    open.replaceChildren(fileIcon(resolveFileIcon(name, false)), el("span", {}, name));
     open.title = tooltip;
     open.ariaLabel = dirty ? `${name}, modified` : name;
     close.ariaLabel = `Close ${name}`;
