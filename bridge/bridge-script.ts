@@ -1,4 +1,5 @@
 import { decodeWire, encodeWire } from "../common/wire-format";
+import { createDroppedFiles } from "./dropped-files";
 import type { BridgeTransport } from "./operations";
 import { createVantorApi } from "./vantor-api";
 
@@ -44,9 +45,29 @@ function createTransport(send: Outlet): BridgeTransport {
     }
   }
 
+  /** Files whose paths the browser is being asked for. */
+  const asked = new Map<number, { files: readonly File[]; settle(paths: string[]): void }>();
+  const pathsOf = createDroppedFiles(
+    (files) =>
+      new Promise((settle) => {
+        lastId += 1;
+        asked.set(lastId, { files, settle });
+        send(`files ${lastId} ${files.length}`);
+      }),
+  );
+
   // The main process takes this one away before it sends anything.
+  const inlet = {
+    answer,
+    deliver,
+    file: (id: number, index: number) => asked.get(id)?.files[index],
+    located(id: number, ...paths: string[]) {
+      asked.get(id)?.settle(paths);
+      asked.delete(id);
+    },
+  };
   Object.defineProperty(globalThis, "vantorInlet", {
-    value: Object.freeze({ answer, deliver }),
+    value: Object.freeze(inlet),
     configurable: true,
   });
   send("ready");
@@ -73,7 +94,7 @@ function createTransport(send: Outlet): BridgeTransport {
         known.delete(registration);
       };
     },
-    pathsOf: () => [],
+    pathsOf,
   };
 }
 

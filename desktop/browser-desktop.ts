@@ -44,6 +44,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
 
   const injected = (name: string) => readFile(join(outFolder, "injected", name), "utf8");
   const bridgeScript = injected("bridge-script.js");
+  const mannersScript = injected("page-manners.js");
   const windowUiScript = injected("window-ui.js");
   const browser = startBrowser(profileFolder, debugPort).then(async (process) => {
     process.onExit(() => {
@@ -113,6 +114,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       options: windowOptions,
       pageFolder: join(outFolder, "page"),
       bridgeScript: await bridgeScript,
+      mannersScript: await mannersScript,
       windowUiScript,
       answer,
       mayNavigate,

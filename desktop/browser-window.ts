@@ -17,6 +17,7 @@ export interface BrowserWindowInput {
   pageFolder: string;
   bridgeScript: string;
   windowUiScript: Promise<string>;
+  mannersScript: string;
   answer: AnswerRequest;
   mayNavigate(url: string, isMainFrame: boolean): boolean;
 }
@@ -191,6 +192,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const url = new URL(PAGE_URL);
     for (const [key, value] of Object.entries(query ?? {})) url.searchParams.set(key, value);
     void session.send("Page.enable");
+    void session.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: input.mannersScript,
+      worldName: "vantor-manners",
+    });
     void session.send("Fetch.enable", {
       patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { urlPattern: "*", resourceType: "Document" }],
     });

@@ -46,6 +46,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     const context = contexts.get(executionContextId);
     if (!context) return;
     if (payload === "ready") context.inlet ??= takeInlet(executionContextId);
+    else if (payload.startsWith("files ")) void locateFiles(payload, context);
     else if (payload === "focus" || payload === "blur") onFocus(payload === "focus");
     else void receive(payload, context);
   });
@@ -67,20 +68,37 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     } catch (error) {
       reply = [Number(id), failureText(error), ""];
     }
-    if (id !== "0") call(context, "answer", reply);
+    if (id !== "0") void call(context, "answer", reply);
   }
 
-  function call(context: PageContext, operation: "answer" | "deliver", values: unknown[]) {
-    context.inlet
-      ?.then((objectId) =>
-        session.send("Runtime.callFunctionOn", {
-          objectId,
-          functionDeclaration: `function (...values) { this.${operation}(...values); }`,
-          arguments: values.map((value) => ({ value })),
-        }),
-      )
+  /** Only the browser knows where a dropped file lies. */
+  async function locateFiles(message: string, context: PageContext) {
+    const [, id = 0, count = 0] = message.split(" ").map(Number);
+    const paths = Array.from({ length: count }, async (_, index) => {
+      const file = await call(context, "file", [id, index]);
+      const { path } = await session.send("DOM.getFileInfo", { objectId: file?.objectId ?? "" });
+      return path;
+    });
+    const found = await Promise.all(paths.map((path) => path.catch(() => "")));
+    void call(context, "located", [id, ...found]);
+  }
+
+  async function call(
+    context: PageContext,
+    operation: "answer" | "deliver" | "file" | "located",
+    values: unknown[],
+  ) {
+    try {
+      const { result } = await session.send("Runtime.callFunctionOn", {
+        objectId: await context.inlet,
+        functionDeclaration: `function (...values) { return this.${operation}(...values); }`,
+        arguments: values.map((value) => ({ value })),
+      });
+      return result;
+    } catch {
       // The page went away in the meantime.
-      .catch(() => undefined);
+      return undefined;
+    }
   }
 
   void session.send("Runtime.enable");
@@ -91,7 +109,8 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     send(channel, payload) {
       const body = encodeWire(payload);
       for (const context of contexts.values()) {
-        if (context.frameId === mainFrameId()) call(context, "deliver", [channel, body]);
+        if (context.frameId === mainFrameId() && context.inlet)
+          void call(context, "deliver", [channel, body]);
       }
     },
   };

@@ -55,7 +55,11 @@ export function buildForNode(out, entries, options = {}) {
 
 /** Scripts that the window layer runs in pages, each one self-contained. */
 function buildInjectedScripts(out) {
-  const entries = ["bridge/bridge-script.ts", "desktop/in-page/window-ui.ts"];
+  const entries = [
+    "bridge/bridge-script.ts",
+    "desktop/in-page/page-manners.ts",
+    "desktop/in-page/window-ui.ts",
+  ];
   return build({
     ...shared,
     entryPoints: entries.map((entry) => join(root, entry)),

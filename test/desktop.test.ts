@@ -1,0 +1,174 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { createBrowserDesktop } from "../desktop/browser-desktop";
+import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
+import { readDebugPort } from "./debug-port";
+
+/** The window layer with a main process that answers with what it was sent. */
+const senders: Sender[] = [];
+let desktop: Desktop;
+let browser: Browser;
+let window: DesktopWindow;
+let page: Page;
+const onLastWindowClosed = vi.fn();
+
+beforeAll(async () => {
+  const profileFolder = join(mkdtempSync(join(tmpdir(), "v-")), "browser");
+  desktop = createBrowserDesktop({
+    profileFolder,
+    outFolder: resolve(import.meta.dirname, "../out"),
+    async answer(channel, payload, sender) {
+      senders.push(sender);
+      if (channel === "vantor:settings:patch") throw new Error("Rejected settings patch");
+      return payload;
+    },
+    mayNavigate: (url, isMainFrame) => isMainFrame && url === "https://vantor.internal/",
+    debugPort: "0",
+    onLastWindowClosed,
+    onBrowserGone: () => undefined,
+  });
+  const size = { width: 1200, height: 760, minWidth: 960, minHeight: 640 };
+  const opened = desktop.openWindow({ title: "Vantor", backgroundColor: "#101317", ...size });
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${await readDebugPort(profileFolder)}`);
+  window = await opened;
+  page = browser.contexts()[0]?.pages()[0] as Page;
+});
+
+afterAll(async () => {
+  await browser.close();
+  await desktop.dispose();
+});
+
+test("payloads of every kind arrive as they were sent", async () => {
+  const same = await page.evaluate(async () => {
+    const echo = (value: unknown) => vantor.documents.open(value as never) as Promise<unknown>;
+    const large = "é".repeat(5 * 1024 * 1024);
+    const bytes = (await echo({ bytes: new Uint8Array([0, 255]) })) as { bytes: Uint8Array };
+    const many = await Promise.all(Array.from({ length: 1000 }, (_, index) => echo({ index })));
+    return {
+      absent: (await echo(undefined)) === undefined,
+      nothing: (await echo(null)) === null,
+      undefinedKey: Object.hasOwn((await echo({ a: undefined })) as object, "a"),
+      halfPair: (await echo("\ud83d")) === "\ud83d",
+      large: (await echo(large)) === large,
+      bytes: bytes.bytes instanceof Uint8Array && bytes.bytes[1] === 255,
+      many: many.every((value, index) => (value as { index: number }).index === index),
+    };
+  });
+  expect(Object.entries(same).filter(([, isSame]) => !isSame)).toEqual([]);
+});
+
+test("a refusal reaches the page in its wrapper, and nobody can put another object in place", async () => {
+  const outcome = await page.evaluate(async () => {
+    const failure = await vantor.settings.patch({}).catch((error: Error) => error.message);
+    const attempts = [
+      () => Object.assign(globalThis, { vantor: {} }),
+      () => Object.assign(vantor, { more: {} }),
+      () => Object.assign(vantor.settings, { get: () => 1 }),
+    ];
+    const refused = attempts.map((attempt) => {
+      try {
+        attempt();
+        return false;
+      } catch {
+        return true;
+      }
+    });
+    const left = Object.getOwnPropertyNames(globalThis).filter((name) => /vantor/i.test(name));
+    return { failure, refused, left };
+  });
+  expect(outcome).toEqual({
+    failure: "Error invoking remote method 'vantor:settings:patch': Error: Rejected settings patch",
+    refused: [true, true, true],
+    left: ["vantor"],
+  });
+});
+
+test("events reach the page in the order in which they were sent", async () => {
+  await page.evaluate(() => {
+    const heard: unknown[] = [];
+    Object.assign(globalThis, { heard });
+    vantor.agent.onEvent((event) => heard.push(event));
+  });
+  for (let index = 0; index < 500; index += 1) window.send("vantor:agent:event", index);
+  await page.waitForFunction(
+    () => (globalThis as unknown as { heard: unknown[] }).heard.length === 500,
+  );
+  const heard = await page.evaluate(() => (globalThis as unknown as { heard: number[] }).heard);
+  expect(heard).toEqual(Array.from({ length: 500 }, (_, index) => index));
+});
+
+test("nothing leads out of the page, and no frame in it reaches the main process", async () => {
+  const before = senders.length;
+  await page.evaluate(async () => {
+    const frame = Object.assign(document.createElement("iframe"), {
+      srcdoc: `<script>top.inFrame = typeof vantor + typeof vantorOutlet</script>`,
+    });
+    const link = Object.assign(document.createElement("a"), { href: "https://example.com/" });
+    document.body.append(frame, link);
+    link.click();
+    Object.assign(globalThis, { opened: open("https://example.com/") });
+    await new Promise((later) => setTimeout(later, 300));
+    location.href = "file:///etc/passwd";
+    location.reload();
+  });
+  await page.keyboard.press("Control+w");
+  await page.keyboard.press("F5");
+  await new Promise((later) => setTimeout(later, 300));
+  expect(page.url()).toBe("https://vantor.internal/");
+  expect(browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
+  const camera = page.evaluate(() =>
+    navigator.mediaDevices.getUserMedia({ video: true }).then(
+      () => "granted",
+      (error: Error) => error.name,
+    ),
+  );
+  expect(await camera).not.toBe("granted");
+  expect(senders.slice(before).every(({ mainFrame }) => mainFrame)).toBe(true);
+});
+
+test("a dropped file comes with its path", async () => {
+  const dropped = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        document.addEventListener("dragover", (event) => event.preventDefault());
+        document.addEventListener("drop", (event) => {
+          event.preventDefault();
+          resolve(vantor.composer.paths([...(event.dataTransfer?.files ?? [])]));
+        });
+      }),
+  );
+  const session = await page.context().newCDPSession(page);
+  const file = resolve(import.meta.dirname, "../package.json");
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    await session.send("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
+  }
+  expect(await dropped).toEqual([file]);
+});
+
+test("a window that has something to lose asks before it closes", async () => {
+  await page.evaluate(() => {
+    Object.assign(globalThis, { mayGo: false, asked: 0 });
+    document.addEventListener("vantor-closing", (event) => {
+      const state = globalThis as unknown as { mayGo: boolean; asked: number };
+      state.asked += 1;
+      (event as CustomEvent).detail.answers.push(Promise.resolve(state.mayGo));
+    });
+  });
+  // Unheard, the question would be answered by the test's own client.
+  page.on("dialog", () => undefined);
+  await page.mouse.click(5, 400);
+  expect(await window.mayClose()).toBe(false);
+  await page.close({ runBeforeUnload: true });
+  await page.waitForFunction(() => (globalThis as unknown as { asked: number }).asked === 2);
+  expect(window.destroyed).toBe(false);
+
+  await page.evaluate(() => Object.assign(globalThis, { mayGo: true }));
+  await page.close({ runBeforeUnload: true });
+  await vi.waitFor(() => expect(onLastWindowClosed).toHaveBeenCalledOnce());
+  expect(window.destroyed).toBe(true);
+});
