@@ -1,0 +1,112 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type {} from "../page/start/page";
+import { startApp } from "./app";
+
+/** The real window on a project with these files. */
+async function openProject(files: Record<string, string>) {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const project = join(home, "harbour");
+  mkdirSync(project);
+  mkdirSync(join(home, "Vantor Dev"));
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text);
+  const id = "00000000-0000-4000-8000-00000000000a";
+  const roots = [{ id, path: project, visible: true }];
+  writeFileSync(join(home, "Vantor Dev", "projects.json"), JSON.stringify({ roots }));
+  const app = await startApp({ home });
+  onTestFinished(async () => {
+    await app.stop();
+    rmSync(home, { recursive: true, force: true, maxRetries: 3 });
+  });
+  const { page } = app;
+
+  return {
+    ...app,
+    project,
+    disk: (name: string) => readFileSync(join(project, name), "utf8"),
+    write: (name: string, text: string) => writeFileSync(join(project, name), text),
+    async open(name: string) {
+      await page.click(`#tree >> text=${name}`);
+      await page.waitForSelector(`.editor-tab[aria-selected=true] >> text=${name}`);
+    },
+    status: () => page.innerText("#editor-status"),
+  };
+}
+
+test("files keep their bytes but for the edit", async () => {
+  const files = {
+    "dos.txt": "\uFEFFone\r\ntwo\r\nthree",
+    "mac.txt": "one\rtwo\rthree",
+    "mixed.txt": "one\r\ntwo\nthree\r\n",
+    "unix.txt": "one\ntwo\nthree\n",
+  };
+  const { page, disk, open } = await openProject(files);
+  await page.evaluate(() => vantor.clipboard.writeText("new 1\nnew 2\r\n"));
+  for (const name of Object.keys(files)) {
+    await open(name);
+    expect(await page.locator(".editor-tab-modified").count()).toBe(0);
+    await page.keyboard.press("Control+Home");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Control+v");
+    await page.waitForSelector(".editor-tab-modified");
+    await page.keyboard.press("Control+s");
+    await page.waitForSelector(".editor-tab-modified", { state: "detached" });
+  }
+  expect(disk("dos.txt")).toBe("\uFEFFone\r\nnew 1\r\nnew 2\r\ntwo\r\nthree");
+  expect(disk("unix.txt")).toBe("one\nnew 1\nnew 2\ntwo\nthree\n");
+  expect(disk("mixed.txt")).toBe("one\r\nnew 1\nnew 2\ntwo\nthree\r\n");
+  expect(disk("mac.txt")).toBe("one\rnew 1\nnew 2\ntwo\rthree");
+});
+
+test("what another program did to a file is told, and never overwritten", async () => {
+  const { page, project, disk, write, open, status } = await openProject({ "a.txt": "one" });
+  await open("a.txt");
+  write("a.txt", "from outside");
+  await page.waitForSelector(".cm-line >> text=from outside");
+
+  await page.keyboard.type("mine ");
+  write("a.txt", "from outside again");
+  await page.waitForSelector("#editor-status >> text=This file changed on disk.");
+  await page.keyboard.press("Control+s");
+  await expect.poll(status).toBe("This file changed on disk.");
+  expect(disk("a.txt")).toBe("from outside again");
+
+  write("a.txt", "from outside");
+  await expect.poll(status).toBe("Unsaved changes");
+  rmSync(join(project, "a.txt"));
+  await expect.poll(status).toContain("deleted or moved on disk");
+  await page.keyboard.press("Control+s");
+  await page.waitForSelector("#editor-status >> text=Saving…");
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type(join(project, "a.txt"));
+  // The first goes to the folder.
+  await page.keyboard.press("Enter");
+  await page.waitForTimeout(300);
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => existsSync(join(project, "a.txt")) && disk("a.txt"))
+    .toBe("mine from outside");
+});
+
+test("closing the window asks about unsaved text, and waits for a save", async () => {
+  const { page, disk, open, process } = await openProject({ "a.txt": "one", "b.txt": "two" });
+  const ended = new Promise((resolve) => process.on("exit", resolve));
+  await open("b.txt");
+  await page.keyboard.type("unsaved ");
+  await open("a.txt");
+  await page.keyboard.type("saved ");
+  await page.keyboard.press("Control+s");
+  await page.close({ runBeforeUnload: true });
+  await page.waitForSelector("text=Discard unsaved changes to b.txt?");
+  await page.click("#vantor-confirm-cancel");
+  await page.keyboard.type("and more ");
+  expect(await page.innerText(".cm-content")).toBe("unsaved and more two");
+
+  await page.evaluate(() => void vantor.app.quit());
+  await page.click("#vantor-confirm-accept");
+  await ended;
+  expect(disk("a.txt")).toBe("saved one");
+  expect(disk("b.txt")).toBe("two");
+});
