@@ -54,6 +54,7 @@ async function start() {
 
   // Nobody waits for what follows: the window is usable.
   services.triggerSafeguardRescan();
+  void services.reconcileAppVantor();
   await services.syncGrantFilesystemWatchers();
 }
 

@@ -99,12 +99,7 @@ export function createAppTree(
     const name = planFilenameFromMarkdown(plan, Math.floor(Date.now() / 1000));
     const path = join(root, planRelativeDirectory("draft"), name);
     if (classifyMaterial(path, plan, safeguardPatterns).protected) return refused("safeguard");
-    try {
-      return { ok: true, relativePath: await inTurn(() => addPlan("draft", name, plan)) };
-    } catch (error) {
-      console.warn("A plan could not be saved", error);
-      return refused("write_failed");
-    }
+    return { ok: true, relativePath: await inTurn(() => addPlan("draft", name, plan)) };
   }
 
   /** Moves the plan and answers its new path. It is never lost: at worst it is there twice. */

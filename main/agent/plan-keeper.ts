@@ -1,6 +1,6 @@
 import type { TurnOutcome } from "../../common/conversations";
 import type { AgentHostInputs } from "./agent-host-inputs";
-import type { AppTree } from "./app-tree";
+import type { AppTree, PlanSaveResult } from "./app-tree";
 import { listMarkdown } from "./app-tree-files";
 import type { Conversation } from "./conversation";
 import type { ConversationLedger } from "./conversation-ledger";
@@ -31,6 +31,19 @@ export function createPlanKeeper(
   const tell = (conversationId: string, text: string) =>
     events.say(conversationId, text, { keep: false });
 
+  async function save(
+    conversation: Conversation,
+    submittedPlan: string | undefined,
+  ): Promise<PlanSaveResult> {
+    try {
+      const patterns = (await safeguardPatterns?.()) ?? [];
+      return await appTree.saveConversationPlan(conversation, patterns, submittedPlan);
+    } catch (error) {
+      console.warn("A plan could not be saved", error);
+      return { ok: false, reason: "write_failed" };
+    }
+  }
+
   /** Keeps the plan that a turn in plan mode has made, as a draft. */
   async function persistCompletedPlan(
     conversation: Conversation,
@@ -43,8 +56,7 @@ export function createPlanKeeper(
         "The agent could not submit a plan, so nothing was saved. Ask it to write the complete plan in its reply.",
       );
     }
-    const patterns = (await safeguardPatterns?.()) ?? [];
-    const saved = await appTree.saveConversationPlan(conversation, patterns, submittedPlan);
+    const saved = await save(conversation, submittedPlan);
     if (saved.ok) {
       await ledger.assignLastPlan(id, saved.relativePath);
       tell(id, "Plan saved as a draft. Choose Queue, Execute, or Stash.");

@@ -19,7 +19,7 @@ import { createTurnPermissions } from "./turn-permissions";
 export interface AgentServices {
   /** Each provider joins here when it is wired. One that is missing is never chosen. */
   agentProviders: ProviderAdapters;
-  appTree: AppTree;
+  requireAppTree: Lazy<AppTree>;
   requireAgentHost: Lazy<AgentHost>;
   requireJobs: Lazy<JobsStore>;
   requireComposer: Lazy<ComposerSession>;
@@ -35,7 +35,7 @@ export interface AgentServices {
 export function createAgentServices(services: Services): AgentServices {
   const { broadcast, desktop, userDataRoot } = services;
   const agentProviders: ProviderAdapters = {};
-  const appTree = createAppTree(userDataRoot, services.projectRoots);
+  const requireAppTree = lazy(() => createAppTree(userDataRoot, services.projectRoots));
   const emit = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
 
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
@@ -50,7 +50,8 @@ export function createAgentServices(services: Services): AgentServices {
 
   const requireAgentHost: Lazy<AgentHost> = lazy(() => {
     const host = createAgentHost({
-      ...{ userDataRoot, appTree, emit, fixture: developmentFixture },
+      ...{ userDataRoot, emit, fixture: developmentFixture },
+      appTree: requireAppTree(),
       projects: services.projectRoots,
       providers: agentProviders,
       jobs: requireJobs(),
@@ -109,7 +110,7 @@ export function createAgentServices(services: Services): AgentServices {
   );
 
   return {
-    ...{ agentProviders, appTree, requireAgentHost, requireJobs, requireComposer },
+    ...{ agentProviders, requireAppTree, requireAgentHost, requireJobs, requireComposer },
     ...{ publishJobs, conversationProjectRoot },
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),
@@ -117,8 +118,9 @@ export function createAgentServices(services: Services): AgentServices {
       quietly(async () => {
         await seedVantorSkills(userDataRoot);
         const projectRoots = (await services.projectRoots.loadProjects()).map(({ path }) => path);
-        await appTree.reconcile({ projectRoots });
-        for (const path of projectRoots) await ensureProjectBlueprint(appTree.root, path);
+        const { reconcile, root } = requireAppTree();
+        await reconcile({ projectRoots });
+        for (const path of projectRoots) await ensureProjectBlueprint(root, path);
       }),
   };
 }
