@@ -54,6 +54,8 @@ export interface ScriptedAgent {
   providers: ProviderAdapters;
   /** The user chooses another provider; none when left out. */
   choose(id?: ProviderId): void;
+  /** For the next turn, whose message has no script. */
+  answerWith(steps: AgentStep[]): void;
   /** Every turn that it was handed, oldest first. */
   turns: (ProviderTurn & { providerId: ProviderId })[];
 }
@@ -65,6 +67,7 @@ export function createScriptedAgent(
   const turns: ScriptedAgent["turns"] = [];
   const running = new Map<string, AbortController>();
   let chosen: ProviderId | undefined = first;
+  let nextAnswer: AgentStep[] = [{ say: "Done." }];
 
   async function sendTurn(providerId: ProviderId, turn: ProviderTurn): Promise<TurnOutcome> {
     turns.push({ ...turn, providerId });
@@ -79,7 +82,9 @@ export function createScriptedAgent(
   }
 
   async function follow(turn: ProviderTurn, end: TurnEnd): Promise<void> {
-    for (const step of stepsOf(turn.text)) {
+    const answer = nextAnswer;
+    nextAnswer = [{ say: "Done." }];
+    for (const step of scriptIn(turn.text) ?? answer) {
       if ("say" in step) for (const line of step.say.split("\n")) turn.onText(line);
       else if ("lines" in step) await sayMany(turn, step.lines);
       else if ("waitMs" in step) await wait(step.waitMs);
@@ -122,6 +127,9 @@ export function createScriptedAgent(
     choose(id) {
       chosen = id;
     },
+    answerWith(steps) {
+      nextAnswer = steps;
+    },
     turns,
   };
 }
@@ -133,9 +141,9 @@ interface TurnEnd {
   signal: AbortSignal;
 }
 
-function stepsOf(prompt: string): AgentStep[] {
+function scriptIn(prompt: string): AgentStep[] | undefined {
   const line = prompt.split("\n").findLast((each) => each.startsWith(MARK));
-  return line === undefined ? [{ say: "Done." }] : JSON.parse(line.slice(MARK.length));
+  return line === undefined ? undefined : JSON.parse(line.slice(MARK.length));
 }
 
 /** As fast as a real agent's output arrives: in pieces, between which others get their turn. */

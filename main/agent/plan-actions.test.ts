@@ -1,14 +1,138 @@
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openAgentHost } from "../../test/agent-host-stage";
+import { type AgentHostStage, openAgentHost } from "../../test/agent-host-stage";
+import type { AgentStep } from "../../test/scripted-agent";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import { quietly } from "./quietly";
 
-const PLAN = "---\nname: bell\n---\n\n# Plan\n\n1. Add a bell\n2. Run the tests";
+const PLAN = "# Plan\n\n1. Add a bell\n2. Run the tests";
 
-test("saved", async () => {
-  const { send, settled, told, host } = await openAgentHost();
-  await send("plan", { say: "A question?" });
-  await settled();
-  await send("plan", { say: PLAN });
-  await settled();
-  expect(told()).toContain("text: Plan saved as a draft. Choose Queue, Execute, or Stash.");
-  console.log(JSON.stringify(await host.history(), null, 1));
+/** A chat whose agent has proposed a plan. */
+async function openWithPlan(options: Parameters<typeof openAgentHost>[0] = {}) {
+  const stage = await openAgentHost(options);
+  await stage.send("plan", { say: `---\nname: bell\n---\n\n${PLAN}` });
+  await stage.settled();
+  return stage;
+}
+
+const plan = "app_bell.plan.md";
+const planText = ({ userDataRoot }: AgentHostStage, status: string) =>
+  readFileSync(join(userDataRoot, ".vantor/plans", status, plan), "utf8");
+
+/** What the agent of the next turn does, whatever it is told. */
+function agentWill(stage: AgentHostStage, ...steps: AgentStep[]) {
+  stage.agent.answerWith(steps);
+}
+
+test("a proposed plan is kept as a draft and offered", async () => {
+  const stage = await openWithPlan();
+  expect(stage.told()).toContain("text: Plan saved as a draft. Choose Queue, Execute, or Stash.");
+  expect(stage.host.status().planCta).toMatchObject({
+    relativePath: `plans/draft/${plan}`,
+    status: "draft",
+  });
+  expect(await stage.host.readPlan()).toMatchObject({ name: plan });
+  expect(planText(stage, "draft")).toBe(
+    `---\nproject: app\nstatus: draft\nname: bell\n---\n\n${PLAN}`,
+  );
+  // What the host says about plans is no part of the conversation.
+  const { conversations } = await stage.host.history();
+  expect(conversations[0]?.turns).toHaveLength(2);
+});
+
+test.each([
+  ["queue", "in_queue"],
+  ["stash", "backlog"],
+])("the user can %s it", async (action, status) => {
+  const stage = await openWithPlan();
+  expect(await stage.host.planAction({ action })).toMatchObject({ planCta: null });
+  expect(planText(stage, status)).toContain(`status: ${status}`);
+  await expect(stage.host.buildPlan()).rejects.toThrow("No plan is ready to build.");
+});
+
+test.each<[string, AgentStep[], string]>([
+  ["done when the agent completes it", [], "done"],
+  ["back in the queue when the agent fails", [{ end: "failed" }], "in_queue"],
+  ["back in the queue when the agent dies", [{ die: "Gone" }], "in_queue"],
+])("a plan is %s", async (_, steps, status) => {
+  const stage = await openWithPlan();
+  agentWill(stage, { waitMs: 20 }, ...steps);
+  expect(await stage.host.buildPlan()).toMatchObject({ state: "running", planCta: null });
+  expect(planText(stage, "in_progress")).toContain("status: in_progress");
+  await stage.settled();
+  expect(planText(stage, status)).toContain(`status: ${status}`);
+  const { text } = stage.agent.turns.at(-1) ?? {};
+  expect(text).toContain(`Implement the approved plan at @"${stage.userDataRoot}/.vantor/plans`);
+});
+
+test("a cancelled plan waits in the queue again", async () => {
+  const stage = await openWithPlan();
+  agentWill(stage, { hang: true });
+  await stage.host.buildPlan();
+  stage.host.cancel();
+  const queued = join(stage.userDataRoot, ".vantor/plans/in_queue", plan);
+  await expect.poll(() => existsSync(queued)).toBe(true);
+});
+
+test.each<[string, Partial<AgentHostInputs>, string]>([
+  [
+    "the project is refused",
+    { authorizeProjectAccess: async ({ mode }) => mode !== "execute" },
+    "Could not start Execute: Project access was denied. The plan was returned to Queue.",
+  ],
+  [
+    "the safeguard holds the prompt",
+    {
+      safeguardTurn: (text) => ({
+        protectedMaterial: text.includes("approved plan"),
+        override: false,
+      }),
+    },
+    "Could not start Execute: Dozo Zodod blocked the plan prompt. The plan was returned to Queue.",
+  ],
+  ["the broker fails", { openBroker: () => Promise.reject(new Error("No broker")) }, "No broker"],
+])("when %s, the plan waits in the queue", async (_, inputs, message) => {
+  const stage = await openWithPlan({ inputs });
+  await expect(stage.host.buildPlan()).rejects.toThrow(message);
+  expect(planText(stage, "in_queue")).toContain("status: in_queue");
+});
+
+test("a second click and a plan that was deleted are refused", async () => {
+  const stage = await openWithPlan();
+  const [first, second] = [stage.host.buildPlan(), stage.host.buildPlan()];
+  await expect(second).rejects.toThrow("This plan is already being started.");
+  await first;
+  await stage.settled();
+  await stage.send("plan", { say: PLAN });
+  await stage.settled();
+  rmSync(join(stage.userDataRoot, ".vantor"), { recursive: true });
+  await expect(stage.host.buildPlan()).rejects.toThrow("The saved plan is no longer available.");
+});
+
+test("after a crash a plan that was being carried out is offered again", async () => {
+  const stage = await openWithPlan();
+  agentWill(stage, { hang: true });
+  await stage.host.buildPlan();
+  const next = await openAgentHost({ folder: stage.folder, projects: [] });
+  await next.host.history();
+  // Plan actions wait for the recovery.
+  await quietly(() => next.host.planAction({ action: "execute" }));
+  await next.settled();
+  expect(planText(next, "done")).toContain("status: done");
+});
+
+test("two chats that finish the same plan at once keep both", async () => {
+  const stage = await openAgentHost();
+  const steps: AgentStep[] = [{ waitMs: 10 }, { say: `---\nname: bell\n---\n\n${PLAN}` }];
+  await stage.send("plan", ...steps);
+  stage.host.newChat();
+  await stage.send("plan", ...steps);
+  await stage.settled();
+  const { conversations } = await stage.host.history();
+  const offered = [];
+  for (const { id } of conversations) {
+    offered.push((await stage.host.openChat({ conversationId: id })).planCta?.relativePath);
+  }
+  expect(offered.sort()).toEqual(["plans/draft/app_bell.plan-1.md", `plans/draft/${plan}`]);
 });
