@@ -6,20 +6,32 @@ import {
 } from "./layout-sizes";
 import { findElement, requireElement } from "./page-regions";
 
-const SIZE_TOKENS = {
-  sidebarWidth: "--sidebar-width",
-  agentWidth: "--agent-width",
-  chatsWidth: "--chats-width",
-  bottomHeight: "--bottom-height",
+const SIZES = {
+  sidebarWidth: { token: "--sidebar-width", panel: "files-column", side: "width" },
+  agentWidth: { token: "--agent-width", panel: "agent-column", side: "width" },
+  chatsWidth: { token: "--chats-width", panel: "chats-column", side: "width" },
+  bottomHeight: { token: "--bottom-height", panel: "bottom-panel", side: "height" },
 } as const;
 
-export type PanelSizes = Partial<Pick<ShellLayout, keyof typeof SIZE_TOKENS>>;
+export type PanelSizes = Partial<Pick<ShellLayout, keyof typeof SIZES>>;
 
-/** All that a drag changes; everything else waits for its end. */
-export function showPanelSizes(sizes: PanelSizes): void {
+/**
+ * For every step of a drag: a new value of a root token makes the browser look at the styles of the
+ * whole page, which takes longer than a frame. So only the panel changes until the drag ends.
+ */
+export function previewPanelSizes(sizes: PanelSizes): void {
   for (const [size, pixels] of Object.entries(sizes)) {
-    const token = SIZE_TOKENS[size as keyof PanelSizes];
-    document.documentElement.style.setProperty(token, `${pixels}px`);
+    const { panel, side } = SIZES[size as keyof PanelSizes];
+    requireElement(`#${panel}`).style[side] = `${pixels}px`;
+  }
+}
+
+function showPanelSizes(sizes: Required<PanelSizes>) {
+  const { style } = document.documentElement;
+  for (const [size, pixels] of Object.entries(sizes)) {
+    const { token, panel, side } = SIZES[size as keyof PanelSizes];
+    requireElement(`#${panel}`).style[side] = "";
+    if (style.getPropertyValue(token) !== `${pixels}px`) style.setProperty(token, `${pixels}px`);
   }
 }
 

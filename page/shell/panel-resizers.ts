@@ -9,7 +9,7 @@ import {
   shellChatsLayoutWidth,
 } from "./layout-sizes";
 import type { LayoutState } from "./layout-state";
-import { type PanelSizes, showPanelSizes } from "./layout-view";
+import { type PanelSizes, previewPanelSizes } from "./layout-view";
 import { requireElement } from "./page-regions";
 
 /** Lets the user drag the bars between the panels. Only the end of a drag changes the layout. */
@@ -53,7 +53,7 @@ export function bindPanelResizers(layout: LayoutState): void {
       press.preventDefault();
       const start = layout.current;
       const sizesAt = (event: PointerEvent) => resize(start, event[axis] - press[axis]);
-      const preview = (event: PointerEvent) => showPanelSizes(sizesAt(event));
+      const preview = (event: PointerEvent) => previewPanelSizes(sizesAt(event));
       const ended = new AbortController();
       const end = (event: PointerEvent) => {
         ended.abort();

@@ -2,13 +2,13 @@ import { askCommandPalette } from "../shell/command-palette";
 import { findElement } from "../shell/page-regions";
 import type { SettingsSection } from "../shell/settings-sections";
 import { mountShell, type ShellHooks } from "../shell/shell";
-import type { ShellEditor } from "../shell/shell-commands";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
 /** The frame comes last but for the files: its commands reach into every panel. */
 export function wireShell(panels: Panels, workspace: Workspace, storedLayout: unknown): void {
-  const editor = panels.editor ?? NO_EDITOR;
+  const { editor } = panels;
+  if (!editor) throw new Error("Missing editor");
   panels.shell = mountShell(storedLayout, editor, {
     addProject: () => panels.files?.addProject(),
     refreshFiles: workspace.refresh,
@@ -38,23 +38,6 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
   });
   vantor.memory.onNavigate((reference) => panels.shell?.showMemoryObject(String(reference)));
 }
-
-const NO_EDITOR: ShellEditor = {
-  menuBatchContext: () => ({
-    commandRunning: false,
-    tabCount: 0,
-    editable: false,
-    selectionEmpty: true,
-    undoDepth: 0,
-    redoDepth: 0,
-    closedStackSize: 0,
-  }),
-  getSplitMenuState: () => ({ canSplit: false, canClose: false, groupCount: 1 }),
-  subscribeMenuState: () => undefined,
-  runEditorMenuAction: () => undefined,
-  save: () => undefined,
-  closeTab: () => undefined,
-};
 
 function refreshSection(panels: Panels, section: SettingsSection) {
   if (section === "providers") panels.providers?.refresh();
