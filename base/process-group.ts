@@ -36,7 +36,10 @@ export function endProcessGroup(child: ChildProcess): void {
     return;
   }
   if (!signalGroup(pid, "SIGTERM")) return;
-  setTimeout(() => signalGroup(pid, "SIGKILL"), FORCE_AFTER_MS).unref();
+  setTimeout(() => {
+    signalGroup(pid, "SIGKILL");
+    releaseProcessGroup(pid);
+  }, FORCE_AFTER_MS).unref();
 }
 
 /** False when no process of the group is left. */

@@ -17,8 +17,9 @@ while read -r change group; do
       ;;
   esac
 done
-[ "$groups" = " " ] && exit
-for each in $groups; do kill -TERM "-$each"; done
+alive=
+for each in $groups; do kill -TERM "-$each" && alive=yes; done
+[ "$alive" ] || exit
 sleep 2
 for each in $groups; do kill -KILL "-$each"; done
 `;

@@ -1,0 +1,113 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { StoredSettings } from "../common/settings";
+import { startApp } from "./app";
+
+/** Every process that works on this user data: the main process, its browser, its helpers. */
+function processesOf(home: string): string[] {
+  return readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
+    .filter((pid) => {
+      try {
+        return ["cmdline", "environ"].some((file) =>
+          readFileSync(`/proc/${pid}/${file}`, "utf8").includes(home),
+        );
+      } catch {
+        return false;
+      }
+    });
+}
+
+test("a second launch shows the first window and ends; after a hard kill the next start is free", async () => {
+  const app = await startApp();
+  const env = { ...process.env, XDG_CONFIG_HOME: app.home };
+  const main = resolve(import.meta.dirname, "../out/main/main.cjs");
+  const second = spawn(process.execPath, [main], { env, stdio: "ignore" });
+  const code = await new Promise((done) => second.on("exit", done));
+  expect(code).toBe(0);
+  expect(app.pages()).toHaveLength(1);
+
+  await app.kill();
+  await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+  const next = await startApp({ home: app.home });
+  expect(await next.page.title()).toBe("Vantor");
+  await next.stop();
+});
+
+test.each([
+  ["the last window closes", (app) => app.page.close({ runBeforeUnload: true })],
+  ["a signal asks for it", (app) => app.process.kill("SIGTERM")],
+  [
+    "the browser dies",
+    (app) => app.browser.newBrowserCDPSession().then((s) => s.send("Browser.crash")),
+  ],
+  ["the page asks for it", (app) => app.page.evaluate(() => vantor.app.quit())],
+] as [string, (app: Awaited<ReturnType<typeof startApp>>) => unknown][])(
+  "nothing is left running when %s",
+  async (_case, end) => {
+    const app = await startApp();
+    app.page.on("dialog", () => undefined);
+    const ended = new Promise((done) => app.process.on("exit", done));
+    await Promise.resolve(end(app)).catch(() => undefined);
+    expect(await ended).toBe(0);
+    await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+    await app.browser.close();
+  },
+);
+
+test("hard kills while settings change lose the last second at most", async () => {
+  let home: string | undefined;
+  let saved = 180;
+  for (let round = 0; round < 6; round += 1) {
+    const app = await startApp({ home });
+    home = app.home;
+    const stored = await app.page.evaluate(() => vantor.settings.get());
+    expect(stored.shell.sidebarWidth).toBeGreaterThanOrEqual(saved);
+    // Five kills for each start: only the writer of the file matters.
+    const width = await app.page.evaluate(
+      async ([from, forMs]) => {
+        const end = performance.now() + (forMs ?? 0);
+        let width = from ?? 0;
+        while (performance.now() < end && width < 480) {
+          width += 1;
+          await vantor.settings.patch({ shell: { sidebarWidth: width } });
+        }
+        void vantor.settings.patch({ shell: { sidebarWidth: width + 1 } });
+        return width;
+      },
+      [stored.shell.sidebarWidth, Math.random() * 60],
+    );
+    saved = width;
+    await app.kill();
+    const text = readFileSync(join(app.userData, "settings.json"), "utf8");
+    const onDisk = (JSON.parse(text) as StoredSettings).shell.sidebarWidth;
+    expect(onDisk - width).toBeOneOf([0, 1]);
+    expect(readdirSync(app.userData).filter((name) => name.includes(".bad"))).toEqual([]);
+  }
+});
+
+test("stores that can't be read are kept aside, and defaults take their place", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const userData = join(home, "Vantor Dev");
+  const broken = {
+    "settings.json": '{"theme":"dark","window":null,"fontSize":12}\n',
+    "theme-preferences.json": '{"baseTheme":"li',
+  };
+  await mkdir(userData, { recursive: true });
+  for (const [name, text] of Object.entries(broken)) writeFileSync(join(userData, name), text);
+
+  const app = await startApp({ home });
+  expect(await app.page.evaluate(() => vantor.settings.get())).toMatchObject({ theme: "system" });
+  await app.page.evaluate(() => vantor.appearance.patch({ baseTheme: "light" }));
+  for (const [name, text] of Object.entries(broken)) {
+    expect(readFileSync(join(userData, `${name}.bad`), "utf8")).toBe(text);
+  }
+  await app.stop();
+  const later = await startApp({ home });
+  expect(await later.page.evaluate(() => vantor.settings.get())).toMatchObject({ theme: "light" });
+  await later.stop();
+});
