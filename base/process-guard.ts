@@ -17,10 +17,13 @@ while read -r change group; do
       ;;
   esac
 done
-alive=
-for each in $groups; do kill -TERM "-$each" && alive=yes; done
-[ "$alive" ] || exit
-sleep 2
+for each in $groups; do kill -TERM "-$each"; done
+for try in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
+  alive=
+  for each in $groups; do kill -0 "-$each" && alive=yes; done
+  [ "$alive" ] || exit
+  sleep 0.1
+done
 for each in $groups; do kill -KILL "-$each"; done
 `;
 
