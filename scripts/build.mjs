@@ -7,13 +7,14 @@ import { build } from "esbuild";
 
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 
-// They load compiled parts of their own at run time.
-const NATIVE_PACKAGES = [
+// They load parts of their own at run time.
+const UNBUNDLED_PACKAGES = [
   "@lydell/node-pty",
   "@napi-rs/keyring",
   "@parcel/watcher",
   "cpu-features",
   "sharp",
+  "trash",
 ];
 
 export async function buildAll({ out = join(root, "out"), packaged = false } = {}) {
@@ -48,7 +49,7 @@ export function buildForNode(out, entries, options = {}) {
     target: "node20",
     format: "cjs",
     // Compiled parts that their package can do without.
-    external: [...NATIVE_PACKAGES, "*.node"],
+    external: [...UNBUNDLED_PACKAGES, "*.node"],
     ...options,
   });
 }

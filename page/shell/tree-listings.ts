@@ -48,7 +48,10 @@ export function createTreeListings(listFolder: ListFolder) {
     }
   }
 
-  /** Lists folders anew. One that can't be listed any more is forgotten, and answered. */
+  /**
+   * Lists folders anew and answers those that can't be listed any more. They are forgotten; a root
+   * stays open, since it may come back with all that was open in it.
+   */
   async function reload(folders: readonly FolderRef[]): Promise<LostFolder[]> {
     const lost: LostFolder[] = [];
     await Promise.all(
@@ -56,7 +59,8 @@ export function createTreeListings(listFolder: ListFolder) {
         try {
           await load(rootId, relativePath);
         } catch (failure) {
-          forget(rootId, relativePath);
+          if (relativePath === "") listings.delete(listingKey(rootId, ""));
+          else forget(rootId, relativePath);
           lost.push({ rootId, relativePath, failure });
         }
       }),

@@ -1,0 +1,184 @@
+import { execFileSync } from "node:child_process";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { type App, type AppOptions, startApp } from "./app";
+import { chooseInFileDialog } from "./file-dialog";
+import { agentScript, startAppWithAgent } from "./main-with-agent";
+
+/** A home folder with these files in it, and one project for each of its folders. */
+function makeHome(files: Record<string, string>) {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, path)), { recursive: true });
+    writeFileSync(join(home, path), text);
+  }
+  return home;
+}
+
+function register(home: string, ...names: string[]) {
+  const roots = names.map((name, at) => ({
+    ...{ id: `${at}0000000-0000-4000-8000-000000000000`, path: join(home, name), visible: true },
+  }));
+  mkdirSync(join(home, "Vantor Dev"), { recursive: true });
+  writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));
+}
+
+async function start(options: AppOptions, startWith = startApp): Promise<App> {
+  const app = await startWith(options);
+  onTestFinished(app.stop);
+  return app;
+}
+
+/** The names in the tree, projects with their badge. */
+const names = (page: Page) =>
+  page.$$eval("#tree [role=treeitem]", (rows) =>
+    rows.map((row) => row.textContent?.replace(/(primary|root)$/, " $1") ?? ""),
+  );
+
+test("projects stay as the user arranged them, over a restart and a damaged list", async () => {
+  const home = makeHome({ "shop/a.txt": "", "lib/b.txt": "", "old/c.txt": "" });
+  const app = await start({ home });
+  const { page } = app;
+  await page.click("text=Open Project Folder");
+  await chooseInFileDialog(page, join(home, "shop"));
+  await expect.poll(() => names(page)).toEqual(["shop primary", "a.txt"]);
+  for (const name of ["lib", "old"]) {
+    await page.click("#files-add-folder");
+    await chooseInFileDialog(page, join(home, name));
+    await expect.poll(() => names(page)).toContain(`${name} root`);
+  }
+  const choose = async (project: string, item: string) => {
+    await page.click(`#tree >> text=${project}`, { button: "right" });
+    await page.click(`role=menuitem[name="${item}"]`);
+  };
+  await choose("lib", "Mark as Primary");
+  await expect
+    .poll(() => names(page))
+    .toEqual(["lib primary", "b.txt", "shop root", "a.txt", "old root"]);
+  await choose("old", "Hide");
+  await expect.poll(() => page.innerText("#manage")).toContain("old");
+  const projects = (from: Page) => from.evaluate(() => vantor.projects.list());
+  const before = await projects(page);
+  await app.stop();
+
+  const again = await start({ home });
+  expect(await projects(again.page)).toEqual(before);
+  expect(await names(again.page)).toEqual(["lib primary", "b.txt", "shop root"]);
+  await again.stop();
+
+  const store = join(again.userData, "projects.json");
+  const half = readFileSync(store, "utf8").slice(0, 60);
+  writeFileSync(store, half);
+  const last = await start({ home });
+  await last.page.waitForSelector("text=Open Project Folder");
+  expect(readFileSync(`${store}.bad`, "utf8")).toBe(half);
+});
+
+test("the tree follows git, editors and the file manager", async () => {
+  const home = makeHome({ "app/main.ts": "1", "app/src/keep.ts": "" });
+  register(home, "app");
+  const root = join(home, "app");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: root });
+  git("init", "-q", "-b", "small");
+  git("add", ".");
+  git("commit", "-qm", "Few files");
+  git("checkout", "-qb", "large");
+  for (let at = 0; at < 2000; at += 1) writeFileSync(join(root, "src", `file-${at}.ts`), "");
+  git("add", ".");
+  git("commit", "-qm", "Many files");
+  git("checkout", "-q", "small");
+
+  const { page } = await start({ home });
+  await page.click("#tree >> text=src");
+  const listed = () => names(page);
+  const unchanged = ["app primary", ".git", "src", "keep.ts", "main.ts"];
+  await expect.poll(listed).toEqual(unchanged);
+  git("checkout", "-q", "large");
+  await expect.poll(listed, { timeout: 5000 }).toContain("file-10.ts");
+  git("checkout", "-q", "small");
+  await expect.poll(listed, { timeout: 5000 }).toEqual(unchanged);
+
+  // As editors save: a new file takes the old one's name. Its next change must be heard too.
+  await page.click("#tree >> text=main.ts");
+  const editor = () => page.innerText("#editor-host .cm-content");
+  for (const text of ["22", "333"]) {
+    writeFileSync(join(root, "main.ts.new"), text);
+    renameSync(join(root, "main.ts.new"), join(root, "main.ts"));
+    await expect.poll(editor, { timeout: 5000 }).toBe(text);
+  }
+  writeFileSync(join(root, "main.ts"), "4444");
+  await expect.poll(editor, { timeout: 5000 }).toBe("4444");
+
+  mkdirSync(join(root, "src/new/deep"), { recursive: true });
+  await page.click("#tree >> text=new");
+  await page.click("#tree >> text=deep");
+  writeFileSync(join(root, "src/new/deep/found.ts"), "");
+  await expect.poll(listed, { timeout: 5000 }).toContain("found.ts");
+
+  renameSync(root, `${root}-away`);
+  await page.waitForSelector("text=This project folder is missing on disk.", { timeout: 5000 });
+  renameSync(`${root}-away`, root);
+  await expect.poll(listed, { timeout: 10_000 }).toContain("main.ts");
+});
+
+test("odd names are text, and a link is neither followed out nor deleted through", async () => {
+  const odd = "<img src=x onerror=alert(1)>\nsecond line";
+  const home = makeHome({ [`app/${odd}`]: "odd", "app/back\\slash.txt": "", "secret.txt": "" });
+  register(home, "app");
+  symlinkSync("../secret.txt", join(home, "app/leak.txt"));
+  symlinkSync(odd, join(home, "app/alias.txt"));
+  const { page } = await start({ home, env: { XDG_DATA_HOME: join(home, "data") } });
+  expect(await names(page)).toEqual(["app primary", odd, "alias.txt", "back\\slash.txt"]);
+  await page.click("#tree >> text=second line");
+  await expect.poll(() => page.innerText("#editor-host .cm-content")).toBe("odd");
+
+  await page.focus("#tree [aria-selected=true]");
+  await page.keyboard.type("alias");
+  await page.keyboard.press("Delete");
+  await page.click("role=button[name='Move to Trash']");
+  await expect.poll(() => readdirSync(join(home, "app"))).not.toContain("alias.txt");
+  expect(readFileSync(join(home, "app", odd), "utf8")).toBe("odd");
+});
+
+test("an agent's access is granted once or for good, and taken back", async () => {
+  const home = makeHome({ "app/README.md": "# App" });
+  register(home, "app");
+  const { page } = await start({ home }, startAppWithAgent);
+  const prompt = page.locator("#project-access-prompt");
+  const send = async (answer?: string) => {
+    await page.waitForFunction(async () => (await vantor.agent.status()).state === "idle");
+    const text = agentScript("Go on");
+    const accepted = page.evaluate((text) => vantor.agent.send({ mode: "execute", text }), text);
+    if (answer) await prompt.waitFor();
+    while (answer && (await prompt.isVisible())) await prompt.getByText(answer).click();
+    await accepted;
+  };
+  await send("Allow Once");
+  await send("Always Allow");
+  await send();
+  expect(await prompt.isVisible()).toBe(false);
+
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.click("role=menuitem[name='AI Access…']");
+  const manager = page.locator("#project-access-manager");
+  await manager.getByText("Always allowed").first().waitFor();
+  for (const name of ["Revoke Read", "Revoke Write"]) {
+    const button = manager.getByText(name);
+    if (await button.isEnabled()) await button.click();
+  }
+  await expect.poll(() => manager.getByText("Not allowed").count()).toBe(2);
+  await page.keyboard.press("Escape");
+  await send("Deny");
+});
