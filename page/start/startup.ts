@@ -8,6 +8,7 @@ import {
   WINDOW_REGIONS,
 } from "../shell/page-regions";
 import { createThemeShow } from "../shell/theme";
+import { showTruncatedText } from "../shell/truncated-text";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
 import { applyPlatformChrome } from "./platform-chrome";
@@ -40,6 +41,7 @@ export async function startPage(): Promise<void> {
 
   applyPlatformChrome(platform.id);
   paintIcons();
+  showTruncatedText();
   const projectAccess = installProjectAccess();
   WINDOW_REGIONS.forEach(requireRegion);
   wireAbout();
