@@ -12,7 +12,8 @@ const hidden = globalThis as unknown as { vantorOutlet?: Outlet; vantorInlet?: u
 const outlet = hidden.vantorOutlet;
 delete hidden.vantorOutlet;
 
-if (outlet && window === window.top) {
+// An error page stands at our address too, but has no origin.
+if (outlet && window === window.top && origin !== "null") {
   Object.defineProperty(globalThis, "vantor", {
     value: createVantorApi(createTransport(outlet)),
     enumerable: true,

@@ -24,6 +24,9 @@ export interface BrowserDesktopOptions {
   onBrowserGone(): void;
 }
 
+/** What a new window shows until its page paints: the page's own background, and no error. */
+const BLANK_PAGE = "data:text/html,<title>Vantor</title><body style='background:%23101317'>";
+
 const PLAIN_QUESTION = {
   button: "Open",
   filters: [],
@@ -104,7 +107,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
         height,
       });
     } else {
-      requestAppWindow(PAGE_URL);
+      requestAppWindow(BLANK_PAGE);
     }
     const { sessionId, targetInfo } = await attached;
     const window = createBrowserWindow({

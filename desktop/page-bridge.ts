@@ -10,6 +10,8 @@ export interface PageBridge {
 
 interface PageContext {
   frameId: string;
+  /** Plain numbers may mean another page's context after a navigation. */
+  uniqueId: string;
   /** The page's receiving end, once it is ready. */
   inlet?: Promise<string>;
 }
@@ -34,7 +36,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
 
   session.on("Runtime.executionContextCreated", ({ context }) => {
     const { frameId, isDefault } = context.auxData ?? {};
-    if (isDefault) contexts.set(context.id, { frameId });
+    if (isDefault) contexts.set(context.id, { frameId, uniqueId: context.uniqueId });
   });
   session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
     contexts.delete(executionContextId);
@@ -45,16 +47,16 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     if (name !== "vantorOutlet") return;
     const context = contexts.get(executionContextId);
     if (!context) return;
-    if (payload === "ready") context.inlet ??= takeInlet(executionContextId);
+    if (payload === "ready") context.inlet ??= takeInlet(context);
     else if (payload.startsWith("files ")) void locateFiles(payload, context);
     else if (payload === "focus" || payload === "blur") onFocus(payload === "focus");
     else void receive(payload, context);
   });
 
-  async function takeInlet(contextId: number): Promise<string> {
+  async function takeInlet({ uniqueId }: PageContext): Promise<string> {
     const { result } = await session.send("Runtime.evaluate", {
       expression: "{ const inlet = vantorInlet; delete globalThis.vantorInlet; inlet }",
-      contextId,
+      uniqueContextId: uniqueId,
     });
     return result.objectId ?? "";
   }
