@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { PolicyDecision } from "../common/settings";
+import { type App, startApp } from "./app";
+import { openStage } from "./stage";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp();
+  await app.page.setViewportSize({ width: 1600, height: 900 });
+  await app.page.click("#title-settings");
+});
+afterAll(() => app.stop());
+
+const stored = () =>
+  app.page.evaluate(async () => ({
+    settings: await vantor.settings.get(),
+    appearance: await vantor.appearance.get(),
+  }));
+
+test("stores a colour or font when the user changes it, not when a field is left", async () => {
+  const { page } = app;
+  await page.click("[data-settings=appearance]");
+  await page.focus("#appearance-primary-accent");
+  for (let field = 0; field < 5; field += 1) await page.keyboard.press("Tab");
+  await page.fill("#appearance-base-size", "15");
+  await page.keyboard.press("Tab");
+  await expect.poll(stored).toMatchObject({
+    appearance: { baseFontSize: 15, accentPrimary: null, uiFont: null, editorFont: null },
+  });
+  expect(await page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe("15px");
+  await page.click("#appearance-reset");
+  await expect.poll(stored).toMatchObject({ appearance: { baseFontSize: null } });
+});
+
+test("keeps word wrap alike in the menu, the settings and the store", async () => {
+  const { page } = app;
+  await page.click("[data-menu-button=view]");
+  await page.click("[data-command=word-wrap]");
+  await page.click("[data-settings=editor]");
+  expect(await page.isChecked("#editor-word-wrap")).toBe(true);
+  await expect.poll(stored).toMatchObject({ settings: { wordWrap: true } });
+  await page.click("#editor-word-wrap");
+  await page.click("[data-menu-button=view]");
+  expect(await page.getAttribute("[data-command=word-wrap]", "aria-checked")).toBe("false");
+  await page.keyboard.press("Escape");
+});
+
+test.each<[PolicyDecision, PolicyDecision, PolicyDecision[], string, boolean]>([
+  ["allow", "allow", ["allow", "ask", "block"], "Auto enables supported providers.", false],
+  ["allow", "ask", ["ask", "block"], "Effective setting: Ask (security", false],
+  ["allow", "block", ["block"], "Set by Team policy.", true],
+])("says what sub-agents may do when %s is stored and %s holds", async (...row) => {
+  const [subagentPolicy, effective, choices, text, isFixed] = row;
+  const rules = [{ actionId: "agent.subagent_spawn", effective, choices }];
+  const stage = await openStage({
+    script: `
+      import { createSubagentPolicy } from "./start/subagent-policy";
+      await createSubagentPolicy().refreshSubagentPolicy();
+      document.body.dataset.ready = "";
+    `,
+    answers: {
+      "vantor:settings:get": () => ({ subagentPolicy }),
+      "vantor:security:policy": () => ({ domains: [{ id: "agent", rules }] }),
+    },
+  });
+  await stage.page.waitForSelector("[data-ready]");
+  expect(await stage.page.textContent("#advanced-subagent-status")).toContain(text);
+  expect(await stage.page.isDisabled("#advanced-subagent-policy")).toBe(isFixed);
+  await stage.close();
+});
