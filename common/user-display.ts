@@ -76,6 +76,10 @@ function textOrEmpty(value: unknown) {
   return typeof value === "string" ? value : "";
 }
 
+export function displayAttachments(text: string): DisplayAttachment[] {
+  return parseUserDisplay(text).attachments;
+}
+
 export function visibleUserText(text: string): string {
   return parseUserDisplay(text).text;
 }

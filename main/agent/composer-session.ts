@@ -8,7 +8,7 @@ import type { KeyringEntry } from "../../common/keyring";
 import {
   attachmentPayload,
   type DisplayAttachment,
-  parseUserDisplay,
+  displayAttachments,
 } from "../../common/user-display";
 import type { Desktop } from "../../desktop/desktop";
 import {
@@ -195,7 +195,7 @@ export function createComposerSession(input: ComposerInput) {
      * The copies stay for the agent.
      */
     commit(message: string): void {
-      for (const { id } of parseUserDisplay(message).attachments) staged.delete(id);
+      for (const { id } of displayAttachments(message)) staged.delete(id);
     },
 
     /** The conversation goes on as another one, whose agent can read only that one's files. */

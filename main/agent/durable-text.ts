@@ -2,10 +2,9 @@
  * Chats and jobs are kept in plain files. A text that may hold a secret is not kept at all, since
  * nobody can tell where in it the secret ends.
  */
-const SECRET_MARKERS = [
-  ...["password", "secret", "api_key", "api key"],
-  ...["access_token", "private key"],
-];
+const SECRET_MARKERS = /password|secret|api[_ ]key|access_token|private key/i;
+const SECRET_MARKERS_IN_CHATS = new RegExp(`${SECRET_MARKERS.source}|bearer `, "i");
+const SENSITIVE_PATHS = /\.env|credential|secret|private_key/i;
 
 const REDACTED = "[redacted]";
 
@@ -13,14 +12,14 @@ export const MAX_TURN_LENGTH = 100_000;
 
 /** A text of a conversation as it may be stored. Line feeds and tabs stay. */
 export function durableConversationText(text: string): string {
-  if (hasMarker(text, [...SECRET_MARKERS, "bearer "])) return REDACTED;
+  if (SECRET_MARKERS_IN_CHATS.test(text)) return REDACTED;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
   return text.replace(/[\0-\x08\x0b-\x1f]/g, " ").slice(0, MAX_TURN_LENGTH);
 }
 
 /** A text of a job as it may be stored: one line. Tabs stay. */
 export function durableJobText(text: string, maxLength = 240): string {
-  if (hasMarker(text, SECRET_MARKERS)) return REDACTED;
+  if (SECRET_MARKERS.test(text)) return REDACTED;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
   return text.replace(/[\0-\x08\x0a-\x1f]/g, " ").slice(0, maxLength);
 }
@@ -33,11 +32,5 @@ export function durableJobLabel(text: string, maxLength?: number): string {
 
 /** Empty for files whose very name is better not written down. */
 export function durableJobPath(path: string): string {
-  const isSensitive = hasMarker(path, [".env", "credential", "secret", "private_key"]);
-  return isSensitive ? "" : durableJobLabel(path, 512);
-}
-
-function hasMarker(text: string, markers: readonly string[]) {
-  const lowerCased = text.toLowerCase();
-  return markers.some((marker) => lowerCased.includes(marker));
+  return SENSITIVE_PATHS.test(path) ? "" : durableJobLabel(path, 512);
 }

@@ -85,7 +85,7 @@ function parseTurn(value: unknown): { turn: ConversationTurn; title: string | nu
   const text = durableConversationText(value.text);
   if (role === "user") return { turn: { role, text }, title: null };
   if (role !== "assistant") throw invalid("turn");
-  const visible = durableConversationText(visibleAssistantText(text));
+  const visible = visibleAssistantText(text);
   const title = conversationTitleMetadata(text);
   if (kind !== "agent_event") return { turn: { role, text: visible }, title };
   const known = isText(ref) ? durableConversationText(ref).slice(0, MAX_REF_LENGTH) : "";
