@@ -171,6 +171,8 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     applyEditorSettings,
     setWorkspace: render,
     setBrokerLocked: chrome.setBrokerLocked,
+    /** Why something that the user asked for elsewhere can't be shown here. */
+    showProblem: (text: string) => area.status.setFeedback(text, "error"),
     activeText(): string | undefined {
       const { active } = tabs;
       if (!active || active.readOnly) return undefined;

@@ -71,7 +71,7 @@ const MAX_WARNINGS = 3;
 /** Written on the document only while the light theme has an accent of the user's. */
 export const LIGHT_ACCENT_STYLE_KEYS = Object.keys(lightAccentStyles(mustParse("")));
 
-export interface EffectiveAppearance extends Omit<Appearance, "baseTheme"> {
+interface EffectiveAppearance extends Omit<Appearance, "baseTheme"> {
   warnings: string;
 }
 

@@ -6,7 +6,7 @@ import {
   type PickerRow,
 } from "./palette-commands";
 
-export interface CommandPaletteElements {
+interface CommandPaletteElements {
   dialog: HTMLDialogElement;
   title: HTMLElement;
   query: HTMLInputElement;

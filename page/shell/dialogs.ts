@@ -1,26 +1,26 @@
 import { el } from "./element";
 import { createModalQuestion } from "./modal-question";
 
-export interface ConfirmElements {
+interface ConfirmElements {
   dialog: HTMLDialogElement;
   message: HTMLElement;
   cancel: HTMLButtonElement;
   accept: HTMLButtonElement;
 }
 
-export interface ChoiceElements {
+interface ChoiceElements {
   dialog: HTMLDialogElement;
   title: HTMLElement;
   list: HTMLElement;
   cancel: HTMLButtonElement;
 }
 
-export interface ChoiceOption {
+interface ChoiceOption {
   id: string;
   label: string;
 }
 
-export type ChoiceSearch = (query: string) => Promise<ChoiceOption[]>;
+type ChoiceSearch = (query: string) => Promise<ChoiceOption[]>;
 
 const MAX_QUERY_LENGTH = 80;
 

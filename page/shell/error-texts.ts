@@ -1,4 +1,4 @@
-export const FILE_MISSING_USER_MESSAGE =
+const FILE_MISSING_USER_MESSAGE =
   "This file was deleted or moved on disk. Use Save As to keep your changes.";
 const FILE_CHANGED_USER_MESSAGE = "This file changed on disk.";
 const ITEM_UNAVAILABLE = "This item is not available.";
@@ -49,6 +49,6 @@ export function settingsError(raw: string, fallback: string): string {
   return isUnfit ? fallback : raw;
 }
 
-export function looksLikeSecret(value: string): boolean {
+function looksLikeSecret(value: string): boolean {
   return SECRET_MARKS.test(value) || WEB_TOKEN.test(value);
 }

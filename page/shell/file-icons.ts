@@ -46,7 +46,7 @@ const GLYPHS = {
   makefile: page(".####.. .####.. ...#... ...#... ...#..."),
 } satisfies Record<string, string[]>;
 
-export type FileIconId = keyof typeof GLYPHS;
+type FileIconId = keyof typeof GLYPHS;
 
 const EXTENSIONS = byWord({
   typescript: "ts mts cts",

@@ -50,7 +50,7 @@ export function disc(x: number, y: number, r: number): string {
   return circle(x, y, r, 1);
 }
 
-export function hole(x: number, y: number, r: number): string {
+function hole(x: number, y: number, r: number): string {
   return circle(x, y, r, 0);
 }
 

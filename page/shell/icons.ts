@@ -68,7 +68,7 @@ const GLYPHS = {
   spinner: arc(8, 8, 5.5, -90, 0),
 };
 
-export type GlyphName = keyof typeof GLYPHS;
+type GlyphName = keyof typeof GLYPHS;
 
 const EVEN_ODD: readonly GlyphName[] = ["terminal", "alert", "info", "clock", "eye"];
 const COPY_SHEETS = [

@@ -5,7 +5,7 @@ export type CenterSurface = "editor" | "memory" | "estate" | "settings";
 type Limits = readonly [smallest: number, largest: number];
 
 /** What a resizer takes, in pixels. */
-export const RESIZER = 4;
+const RESIZER = 4;
 /** What panels leave to the centre, in pixels. */
 const EDITOR_MIN_WIDTH = 320;
 const EDITOR_MIN_HEIGHT = 160;
@@ -91,7 +91,7 @@ export function resizeAgentChatsPair(total: number, desiredAgentWidth: number) {
   return { agentWidth, chatsWidth: total - agentWidth };
 }
 
-export interface OpenSurfaces {
+interface OpenSurfaces {
   estateOpen: boolean;
   memoryOpen: boolean;
   rail: ShellLayout["rail"];

@@ -7,10 +7,10 @@ import {
 import { findElement, requireElement } from "./page-regions";
 
 const SIZES = {
-  sidebarWidth: { token: "--sidebar-width", panel: "files-column", side: "width" },
-  agentWidth: { token: "--agent-width", panel: "agent-column", side: "width" },
-  chatsWidth: { token: "--chats-width", panel: "chats-column", side: "width" },
-  bottomHeight: { token: "--bottom-height", panel: "bottom-panel", side: "height" },
+  sidebarWidth: { name: "sidebar", panel: "files-column", side: "width" },
+  agentWidth: { name: "agent", panel: "agent-column", side: "width" },
+  chatsWidth: { name: "chats", panel: "chats-column", side: "width" },
+  bottomHeight: { name: "bottom", panel: "bottom-panel", side: "height" },
 } as const;
 
 export type PanelSizes = Partial<Pick<ShellLayout, keyof typeof SIZES>>;
@@ -29,8 +29,10 @@ export function previewPanelSizes(sizes: PanelSizes): void {
 function showPanelSizes(sizes: Required<PanelSizes>) {
   const { style } = document.documentElement;
   for (const [size, pixels] of Object.entries(sizes)) {
-    const { token, panel, side } = SIZES[size as keyof PanelSizes];
+    const { name, panel, side } = SIZES[size as keyof PanelSizes];
+    const token = `--${name}-${side}`;
     requireElement(`#${panel}`).style[side] = "";
+    requireElement(`#${name}-resizer`).ariaValueNow = String(pixels);
     if (style.getPropertyValue(token) !== `${pixels}px`) style.setProperty(token, `${pixels}px`);
   }
 }

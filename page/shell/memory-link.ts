@@ -4,7 +4,7 @@ import { findElement } from "./page-regions";
 const POLL_MS = 4000;
 const ERROR_LABELS = ["Degraded", "Needs vault unlock", "Provisioning", "Error"];
 
-export interface MemoryLinkState {
+interface MemoryLinkState {
   title: string;
   state: "ready" | "offline";
 }

@@ -1,7 +1,7 @@
 import type { ContextMenuEntry } from "../../common/platform";
 
 /** What can be done in the surface at the moment. */
-export interface ContextMenuSurfaceState {
+interface ContextMenuSurfaceState {
   hasSelection: boolean;
   /** The clipboard holds text. */
   canPaste: boolean;

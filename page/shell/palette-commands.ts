@@ -47,7 +47,7 @@ const canSplit: Rule = ({ menuBatch, splitGroupCount }) =>
   menuBatch.tabCount > 0 && splitGroupCount < MAX_SPLIT_GROUPS;
 
 // biome-ignore format: a table is read by its columns
-export const CORVENDEX_COMMANDS: readonly PaletteCommand[] = [
+const CORVENDEX_COMMANDS: readonly PaletteCommand[] = [
   { id: "new", title: "New File", category: "Editor", shortcut: "Ctrl+N", command: "new-file", when: inMenu },
   { id: "quickOpen", title: "Go to File…", category: "File", shortcut: "Ctrl+P", command: "go-to-file", when: always },
   { id: "commandPalette", title: "Command Palette…", category: "View", shortcut: "Ctrl+Shift+P", command: "command-palette", when: always },

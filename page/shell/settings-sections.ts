@@ -1,7 +1,7 @@
 import { isOneOf } from "../../common/checks";
 import { findElement } from "./page-regions";
 
-export const SETTINGS_SECTIONS = [
+const SETTINGS_SECTIONS = [
   ...(["account", "providers", "augmentations", "memory", "security", "plugins"] as const),
   ...(["terminal", "mcp", "appearance", "editor", "language", "advanced"] as const),
 ];

@@ -6,7 +6,7 @@ export type ShowTheme = (theme: ThemeChoice) => void;
 
 const systemIsDark = () => window.matchMedia("(prefers-color-scheme: dark)");
 
-export function resolveTheme(preference: unknown, systemDark: boolean): ResolvedTheme {
+function resolveTheme(preference: unknown, systemDark: boolean): ResolvedTheme {
   if (preference === "light" || preference === "dark") return preference;
   return systemDark ? "dark" : "light";
 }
@@ -16,7 +16,7 @@ export function currentTheme(): ResolvedTheme {
 }
 
 /** Follows the system where the preference says so, until the returned function is called. */
-export const applyTheme: ApplyTheme = (preference) => {
+const applyTheme: ApplyTheme = (preference) => {
   const media = systemIsDark();
   const apply = () => {
     const detail = resolveTheme(preference, media.matches);

@@ -19,9 +19,7 @@ export function wireSafeguard(panels: Panels): void {
     showEditor: () => panels.shell?.showEditor(),
     openGrantedFile: async (...file) => editor?.openGrantedFile(...file),
     revealPosition: (line, column) => editor?.revealPosition(line, column),
-    setStatus(text) {
-      requireElement("#editor-status").textContent = text;
-    },
+    setStatus: (text) => editor?.showProblem(text),
   });
 }
 
