@@ -7,7 +7,7 @@ import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./deskto
 import { openOutside, revealOutside } from "./open-outside";
 import { createOsEncryption } from "./os-encryption";
 import type { AnswerRequest } from "./page-bridge";
-import { PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { PAGE_ORIGIN } from "./page-files";
 import { watchPower } from "./power-events";
 import type { FileQuestion } from "./window-ui";
 
@@ -24,9 +24,6 @@ export interface BrowserDesktopOptions {
   onBrowserGone(): void;
 }
 
-/** What a new window shows until its page paints: the page's own background, and no error. */
-const BLANK_PAGE = "data:text/html,<title>Vantor</title><body style='background:%23101317'>";
-
 const PLAIN_QUESTION = {
   button: "Open",
   filters: [],
@@ -34,6 +31,12 @@ const PLAIN_QUESTION = {
   name: "",
   showHidden: false,
 };
+
+/** What a new window shows until its page paints: the page's own background, and no error. */
+function blankPage({ title, backgroundColor }: WindowOptions) {
+  const markup = `<title>${title}</title><body style="background:${backgroundColor}">`;
+  return `data:text/html,${encodeURIComponent(markup)}`;
+}
 
 /** The system's desktop as a Chromium browser and a few of the system's own tools provide it. */
 export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
@@ -89,7 +92,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     });
     await root.send("Browser.grantPermissions", {
       origin: PAGE_ORIGIN,
-      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
     });
   }
 
@@ -107,7 +110,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
         height,
       });
     } else {
-      requestAppWindow(BLANK_PAGE);
+      requestAppWindow(blankPage(windowOptions));
     }
     const { sessionId, targetInfo } = await attached;
     const window = createBrowserWindow({
@@ -149,12 +152,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     openWindow,
     windows: () => [...windows],
     focusedWindow: () => windows.find((window) => window.focused),
-    async workAreas() {
-      const { connection, headless } = await browser;
-      void connection;
-      void headless;
-      return [{ x: 0, y: 0, width: 1920, height: 1080 }];
-    },
+    workAreas: async () => (await frontWindow()?.ui.workAreas()) ?? [],
     openFolder: ({ title, multiple = false, parent }) =>
       chooseFiles(parent, { ...PLAIN_QUESTION, kind: "folder", title, multiple }),
     openFile({ title = "Open File", buttonLabel = "Open", parent, ...rest }) {

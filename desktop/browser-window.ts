@@ -53,7 +53,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   const mainFrameId = target.targetId;
   const frameUrls = new Map<string, string>();
   const listeners = {
-    bounds: [] as (() => void)[],
+    bounds: [] as ((bounds: WindowBounds) => void)[],
     pageDestroyed: [] as (() => void)[],
     closed: [] as (() => void)[],
   };
@@ -150,6 +150,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   async function close() {
     state.free = true;
+    await watchBounds().catch(() => undefined);
     await connection.browser
       .send("Target.closeTarget", { targetId: mainFrameId })
       .catch(() => undefined);
@@ -172,7 +173,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const { bounds } = await windowBounds();
     state.minimised = bounds.windowState === "minimized";
     if (state.minimised) return;
-    const { width = 0, height = 0 } = bounds;
+    const { width = 0, height = 0, left = 0, top = 0 } = bounds;
     const { minWidth, minHeight } = options;
     if (bounds.windowState === "normal" && (width < minWidth || height < minHeight)) {
       await setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
@@ -181,7 +182,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const isFirst = state.bounds === "";
     if (now === state.bounds) return;
     state.bounds = now;
-    if (!isFirst) for (const listener of listeners.bounds) listener();
+    if (!isFirst)
+      for (const listener of listeners.bounds) listener({ width, height, x: left, y: top });
   }
 
   const watch = setInterval(() => void watchBounds().catch(() => undefined), BOUNDS_INTERVAL_MS);
@@ -225,10 +227,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     send: bridge.send,
     focus: () => void session.send("Page.bringToFront").catch(() => undefined),
     restore: () => void setBounds({ windowState: "normal" }).catch(() => undefined),
-    async bounds(): Promise<WindowBounds> {
-      const { left = 0, top = 0, width = 0, height = 0 } = (await windowBounds()).bounds;
-      return { width, height, x: left, y: top };
-    },
+    resize: ({ width, height }, { x, y }) =>
+      void setBounds({ width, height, left: x, top: y }).catch(() => undefined),
     close,
     mayClose,
     onBoundsChanged: (listener) => void listeners.bounds.push(listener),

@@ -23,12 +23,13 @@ export interface DesktopWindow {
   send(channel: string, payload?: unknown): void;
   focus(): void;
   restore(): void;
-  bounds(): Promise<WindowBounds>;
+  resize(size: { width: number; height: number }, position: { x: number; y: number }): void;
   /** Closes without asking the page. */
   close(): Promise<void>;
   /** True when the page has nothing to lose, or the user agreed to lose it. */
   mayClose(): Promise<boolean>;
-  onBoundsChanged(listener: () => void): void;
+  /** After a move or a change of size, and before the window closes if there was one. */
+  onBoundsChanged(listener: (bounds: WindowBounds) => void): void;
   /** The page is gone: its window closed, it was reloaded, or it crashed. */
   onPageDestroyed(listener: () => void): void;
   onClosed(listener: () => void): void;
@@ -89,7 +90,7 @@ export interface Desktop {
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
   windows(): DesktopWindow[];
   focusedWindow(): DesktopWindow | undefined;
-  /** Where windows may lie: each display without its bars and docks. */
+  /** Where windows may lie: each display without its bars and docks. Known once a window is open. */
   workAreas(): Promise<WindowBounds[]>;
 
   openFolder(options: OpenFolderOptions): Promise<string[]>;

@@ -1,4 +1,5 @@
 import type { ContextMenuEntry } from "../common/platform";
+import type { WindowBounds } from "../common/settings";
 
 /** What the main process asks the script that draws menus and file dialogs, and what it tells it. */
 
@@ -47,6 +48,8 @@ export interface WindowOperations {
   /** The answer to the question of that number. */
   listed(id: number, listing: FolderListing): void;
   cancel(): void;
+  /** Every display without its bars and docks. */
+  workAreas(): Promise<WindowBounds[]>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   /** Base64 PNG, or null when the clipboard holds no picture. */

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type { ContextMenuEntry } from "../common/platform";
+import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
 import type { FileDialogRequest, WindowOperations } from "./window-questions";
@@ -13,6 +14,7 @@ export interface WindowUi {
   chooseFiles(question: FileQuestion): Promise<string[]>;
   /** Settles whatever is open as cancelled. */
   cancel(): void;
+  workAreas(): Promise<WindowBounds[]>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readImage(): Promise<Uint8Array | undefined>;
@@ -85,6 +87,7 @@ export function createWindowUi(
     cancel() {
       if (world) void call("cancel").catch(() => undefined);
     },
+    workAreas: () => call("workAreas"),
     readText: () => call("readText"),
     writeText: (text) => call("writeText", text),
     async readImage() {

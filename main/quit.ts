@@ -28,6 +28,8 @@ export function createQuit(services: Services): Quit {
     desktop.cancelDialogs();
     await Promise.race([Promise.all([queueRanDry(), ...stopping]), after(QUEUE_LIMIT_MS)]);
     await desktop.dispose().catch((error) => console.error("The window did not close:", error));
+    // A closing window leaves the place where it stood.
+    await queueRanDryInTime();
     process.exit();
   }
 
@@ -52,6 +54,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
   ];
 }
 
-function after(ms: number) {
-  return new Promise((resolve) => setTimeout(resolve, ms));
+function queueRanDryInTime() {
+  const limit = new Promise((resolve) => setTimeout(resolve, QUEUE_LIMIT_MS));
+  return Promise.race([queueRanDry(), limit]);
 }

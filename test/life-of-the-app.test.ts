@@ -59,6 +59,24 @@ test.each([
   },
 );
 
+test("a window opens where it stood when it was closed a moment after it was moved", async () => {
+  const app = await startApp();
+  const session = await app.browser.newBrowserCDPSession();
+  const { targetInfos } = await session.send("Target.getTargets");
+  const targetId = targetInfos.find(({ url }) => url === app.page.url())?.targetId ?? "";
+  const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+  const bounds = { left: 30, top: 20, width: 1010, height: 700 };
+  await session.send("Browser.setWindowBounds", { windowId, bounds });
+  await app.stop();
+
+  const next = await startApp({ home: app.home });
+  const place = () => [screenX, screenY, outerWidth, outerHeight];
+  await vi.waitFor(async () => {
+    expect(await next.page.evaluate(place)).toEqual([30, 20, 1010, 700]);
+  });
+  await next.stop();
+});
+
 test("hard kills while settings change lose the last second at most", async () => {
   let home: string | undefined;
   let saved = 180;

@@ -9,6 +9,11 @@ import { showMenu } from "./popup-menu";
  */
 declare function vantorListFolder(question: string): void;
 
+/** Not in the standard types yet. */
+declare function getScreenDetails(): Promise<{
+  screens: { availLeft: number; availTop: number; availWidth: number; availHeight: number }[];
+}>;
+
 const open = new Set<() => void>();
 const listings = new Map<number, (listing: FolderListing) => void>();
 let lastId = 0;
@@ -38,6 +43,12 @@ const operations: WindowOperations = {
   listed(id, listing) {
     listings.get(id)?.(listing);
     listings.delete(id);
+  },
+  async workAreas() {
+    const { screens } = await getScreenDetails();
+    return screens.map(({ availLeft, availTop, availWidth, availHeight }) => ({
+      ...{ width: availWidth, height: availHeight, x: availLeft, y: availTop },
+    }));
   },
   cancel() {
     for (const close of open) close();

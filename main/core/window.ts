@@ -5,6 +5,7 @@ import {
   PLATFORM_CHANNEL,
 } from "../../bridge/channels";
 import type { PlatformInfo } from "../../common/platform";
+import type { WindowBounds } from "../../common/settings";
 import { parseUrl } from "../../common/url";
 import type { DesktopWindow } from "../../desktop/desktop";
 import { PAGE_URL } from "../../desktop/page-files";
@@ -29,9 +30,7 @@ const BOUNDS_DEBOUNCE_MS = 300;
 export async function openWindow(services: Services, { blank = false } = {}): Promise<void> {
   const { desktop, settings } = services;
   rememberPage(PAGE_URL);
-  const stored = blank ? null : (await settings.load()).window;
-  const restored =
-    stored && boundsOnVisibleDisplay(stored, await desktop.workAreas()) ? stored : undefined;
+  const restored = blank ? null : (await settings.load()).window;
   const window = await desktop.openWindow({
     title: "Vantor",
     width: restored?.width ?? DEFAULT_WIDTH,
@@ -42,19 +41,31 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
     backgroundColor: "#101317",
     ...(blank && { query: { [BLANK_WINDOW_QUERY_KEY]: BLANK_WINDOW_QUERY_VALUE } }),
   });
+  if (restored && !boundsOnVisibleDisplay(restored, await desktop.workAreas())) {
+    // The display that it was on is gone.
+    window.resize({ width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT }, { x: 0, y: 0 });
+  }
   keepBounds(window, services);
 }
 
 function keepBounds(window: DesktopWindow, { settings }: Services) {
+  let unsaved: WindowBounds | undefined;
   let timer: NodeJS.Timeout | undefined;
-  const save = async () => {
-    const bounds = await window.bounds();
-    await enqueue("window bounds", () => settings.change({ window: bounds }));
-  };
-  window.onBoundsChanged(() => {
+  const save = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => void save().catch(() => undefined), BOUNDS_DEBOUNCE_MS);
+    const bounds = unsaved;
+    unsaved = undefined;
+    if (!bounds) return;
+    enqueue("window bounds", () => settings.change({ window: bounds })).catch((error) =>
+      console.warn("The window's place was not saved:", error),
+    );
+  };
+  window.onBoundsChanged((bounds) => {
+    unsaved = bounds;
+    clearTimeout(timer);
+    timer = setTimeout(save, BOUNDS_DEBOUNCE_MS);
   });
+  window.onClosed(save);
 }
 
 /** The page stays what it is; a frame in it may show the local memory engine and nothing else. */
