@@ -4,8 +4,11 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { AgentEvent } from "../common/agent-events";
 import type { AgentMode } from "../common/agent-status";
-import type { App } from "./app";
+import type { ProjectAccessChoice } from "../common/project-access";
+import { parseUserDisplay } from "../common/user-display";
+import type { App, AppOptions } from "./app";
 import { isRunning } from "./is-running";
+import { apiToken } from "./made-up-secrets";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
 import type { AgentStep } from "./scripted-agent";
 
@@ -16,7 +19,10 @@ declare global {
 }
 
 /** A window on one project, whose page notes every agent event. Access to the project is granted. */
-async function openChat(options: Parameters<typeof startAppWithAgent>[0] = {}) {
+async function openChat({
+  answer = "allow-once",
+  ...options
+}: AppOptions & { answer?: ProjectAccessChoice } = {}) {
   const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
   const userData = join(home, "Vantor Dev");
   const project = join(home, "app");
@@ -29,13 +35,13 @@ async function openChat(options: Parameters<typeof startAppWithAgent>[0] = {}) {
   }
   const app = await startAppWithAgent({ ...options, home });
   onTestFinished(app.stop);
-  await app.page.evaluate(() => {
+  await app.page.evaluate((choice) => {
     window.heard = [];
     vantor.agent.onEvent((event) => window.heard.push(event));
     vantor.projects.onAccessRequest(({ requestId }) =>
-      vantor.projects.respondAccess({ requestId, choice: "allow-once" }),
+      vantor.projects.respondAccess({ requestId, choice }),
     );
-  });
+  }, answer);
   return { app, home, userData, project };
 }
 
@@ -151,4 +157,38 @@ test("the user decides about a card that the agent's tool raises", async () => {
   });
   expect(answer).toBe("Delete 3 files");
   await hear(app, "The answer was: allow");
+});
+
+test("a message with a key is held, and goes out with its file when the user insists", async () => {
+  const { app, project, userData } = await openChat();
+  const text = `${agentScript("Use this", { say: "Thanks" })}\n${apiToken}`;
+  const [held, heldChips, sent, chips] = await app.page.evaluate(
+    async ({ message, path }) => {
+      await vantor.agent.status();
+      await vantor.composer.drop({ paths: [path] });
+      const first = await vantor.agent.send(message);
+      const before = await vantor.composer.list();
+      const { conversationId } = first;
+      const second = await vantor.agent.safeguardContinue({ conversationId, ...message });
+      return [first, before, second, await vantor.composer.list()] as const;
+    },
+    { message: { mode: "ask" as const, text }, path: join(project, "README.md") },
+  );
+  expect(held).toMatchObject({ state: "idle", safeguard: "blocked" });
+  expect(heldChips).toMatchObject([{ label: "README.md" }]);
+  expect(sent).toMatchObject({ state: "running" });
+  expect(chips).toEqual([]);
+  await hear(app, "Completed");
+  const copies = await readdir(join(userData, "attachments"), { recursive: true });
+  expect(copies.filter((name) => name.endsWith(".md"))).toHaveLength(1);
+  const { conversations } = await app.page.evaluate(() => vantor.agent.history());
+  const [asked] = conversations[0]?.turns ?? [];
+  expect(parseUserDisplay(asked?.text ?? "").attachments).toMatchObject([{ path: "" }]);
+});
+
+test("a turn whose project the user refuses ends before the agent has it", async () => {
+  const { app } = await openChat({ answer: "deny" });
+  expect(await send(app, "execute", { say: "No" })).toMatchObject({ state: "idle" });
+  await hear(app, "Project access was denied.");
+  await hear(app, "Failed");
 });
