@@ -97,14 +97,13 @@ export function mountAppMenu({ editor, layout, runCommand }: AppMenuInput) {
     const from = opened ?? buttons.find((button) => button === document.activeElement);
     if (!from) return;
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    const choices = [...(popupOf(from)?.querySelectorAll<HTMLButtonElement>("button") ?? [])];
     if (step) {
       const next = buttons.at((buttons.indexOf(from) + step) % buttons.length);
       if (next && opened) open(next);
       next?.focus();
     } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       if (!opened) open(from);
-      const enabled = choices.filter((choice) => !choice.disabled);
+      const enabled = items.filter((item) => !item.disabled && popupOf(from)?.contains(item));
       const at = enabled.indexOf(document.activeElement as HTMLButtonElement);
       const next = event.key === "ArrowDown" ? at + 1 : Math.max(at, 0) - 1;
       enabled.at(next % enabled.length)?.focus();

@@ -27,7 +27,7 @@ export interface ShellEditor {
 }
 
 /** What the commands ask of other panels. */
-export interface ShellHooks {
+export interface CommandHooks {
   addProject(): unknown;
   refreshFiles?(): unknown;
   onCommandPalette?(): unknown;
@@ -38,7 +38,7 @@ export interface ShellHooks {
 }
 
 /** What the commands do with the window itself. */
-export interface ShellActions {
+interface ShellActions {
   layout(): ShellLayout;
   update(patch: Partial<ShellLayout>): void;
   focus(destination: string): void;
@@ -68,7 +68,7 @@ const EDITOR_ACTIONS = [
 export function createShellCommands(
   shell: ShellActions,
   editor: ShellEditor,
-  hooks: ShellHooks,
+  hooks: CommandHooks,
 ): (command: string) => void {
   const toggle = (flag: "agentVisible" | "chatsVisible" | "focusEditor") => {
     shell.update({ [flag]: !shell.layout()[flag] });

@@ -1,61 +1,34 @@
 import { isOneOf } from "../../common/checks";
 import { BOTTOM_TABS, type ShellLayout } from "../../common/shell-layout";
 import { mountAppMenu } from "./app-menu";
-import { type CenterSurface, resolveCenterSurface } from "./layout-sizes";
+import { type CenterHooks, createCenterSurfaces } from "./center-surfaces";
 import { createLayoutState } from "./layout-state";
-import { createLayoutView, press } from "./layout-view";
+import { createLayoutView } from "./layout-view";
 import { mountMemoryLink } from "./memory-link";
-import { findElement, requireElement } from "./page-regions";
+import { findElement } from "./page-regions";
 import { paletteCommand } from "./palette-commands";
 import { bindPanelResizers } from "./panel-resizers";
-import { focusSettings, mountSettingsSections, type SettingsSection } from "./settings-sections";
-import {
-  type ShellHooks as CommandHooks,
-  createShellCommands,
-  type ShellActions,
-  type ShellEditor,
-} from "./shell-commands";
+import { type CommandHooks, createShellCommands, type ShellEditor } from "./shell-commands";
 import { bindShellShortcuts } from "./shell-shortcuts";
 import { bindSidebarSections } from "./sidebar-sections";
 
-export interface ShellHooks extends CommandHooks {
-  onCenterSurfaceChange?(center: CenterSurface): void;
+export interface ShellHooks extends CommandHooks, CenterHooks {
   onGitOpen?(): unknown;
-  onSettingsSection?(section: SettingsSection): unknown;
-  /** `reset`: the memory opens; else it is open already and shows another reference. */
-  onMemoryOpen?(request: { reset: boolean; reference?: string }): unknown;
-  onMemoryClose?(): unknown;
-  onEstateOpen?(): unknown;
 }
 
 export type Shell = ReturnType<typeof mountShell>;
 
+const BOTTOM_FOCUS = { terminal: "terminal-host", problems: "lsp-problems", tasks: "task-list" };
+
 /** The window's frame: its panels, what its centre shows, and the commands that change both. */
 export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHooks) {
   const layout = createLayoutState(stored, paint);
-  let settingsSection: SettingsSection = "account";
-  let memoryOpen = false;
-  let estateOpen = false;
-  let reportedCenter: CenterSurface | undefined;
-
   const showLayout = createLayoutView();
-  const centers: [CenterSurface, HTMLElement][] = [
-    ["editor", requireElement("#editor-region")],
-    ["memory", requireElement("#memory-region")],
-    ["estate", requireElement("#estate-region")],
-    ["settings", requireElement("#settings-region")],
-  ];
+  const center = createCenterSurfaces(layout, paint, hooks);
 
   function paint() {
     showLayout(layout.current);
-    const center = resolveCenterSurface({ estateOpen, memoryOpen, rail: layout.current.rail });
-    for (const [surface, region] of centers) region.hidden = surface !== center;
-    if (center !== reportedCenter) {
-      reportedCenter = center;
-      hooks.onCenterSurfaceChange?.(center);
-    }
-    press("#memory-link", memoryOpen);
-    showSection(settingsSection);
+    center.paint();
     menu.paintChecks();
     refreshMemoryLink();
   }
@@ -67,61 +40,9 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     else if (id === "terminal-host") focus("terminal-open");
   }
 
-  /** Every centre but the settings leaves their rail. */
-  function showCenter(next: { memory?: boolean; estate?: boolean }) {
-    memoryOpen = next.memory ?? false;
-    estateOpen = next.estate ?? false;
-    if (layout.current.rail === "settings") layout.update({ rail: "files" });
-    else paint();
-  }
-
-  function showEditor() {
-    if (memoryOpen) hooks.onMemoryClose?.();
-    showCenter({});
-  }
-
-  function openMemoryCenter(reference?: string) {
-    showCenter({ memory: true });
-    hooks.onMemoryOpen?.(reference ? { reset: true, reference } : { reset: true });
-  }
-
-  function showMemory() {
-    if (memoryOpen) showEditor();
-    else openMemoryCenter();
-  }
-
-  function showMemoryObject(text: string) {
-    const reference = text.trim();
-    if (reference === "") return;
-    if (memoryOpen) hooks.onMemoryOpen?.({ reset: false, reference });
-    else openMemoryCenter(reference);
-  }
-
-  function showEstate() {
-    showCenter({ estate: true });
-    hooks.onEstateOpen?.();
-  }
-
-  function selectSection(section: SettingsSection) {
-    settingsSection = section;
-    paint();
-    focusSettings();
-    hooks.onSettingsSection?.(section);
-  }
-
-  function openSettings(section: SettingsSection) {
-    if (memoryOpen) hooks.onMemoryClose?.();
-    memoryOpen = false;
-    estateOpen = false;
-    settingsSection = section;
-    layout.update({ rail: "settings" });
-    focusSettings();
-    hooks.onSettingsSection?.(section);
-  }
-
   function showBottom(bottomTab: ShellLayout["bottomTab"]) {
     layout.update({ bottomVisible: true, bottomTab });
-    focus({ terminal: "terminal-host", problems: "lsp-problems", tasks: "task-list" }[bottomTab]);
+    focus(BOTTOM_FOCUS[bottomTab]);
   }
 
   function hideBottom() {
@@ -135,74 +56,74 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   }
 
   function showRail(rail: "files" | "search" | "git") {
-    if (memoryOpen) showEditor();
+    center.leaveMemory();
     layout.update({ rail, sidebarVisible: true });
   }
 
   function toggleFileExplorer() {
     const { sidebarVisible, focusEditor, rail } = layout.current;
-    if (!focusEditor && sidebarVisible && rail !== "search" && rail !== "git") {
+    if (focusEditor) {
+      layout.update({ focusEditor: false, sidebarVisible: true, rail: "files" });
+    } else if (sidebarVisible && rail !== "search" && rail !== "git") {
       layout.update({ sidebarVisible: false });
       return;
+    } else {
+      showRail("files");
     }
-    if (focusEditor) layout.update({ focusEditor: false, sidebarVisible: true, rail: "files" });
-    else showRail("files");
     focus("tree");
   }
 
-  const actions: ShellActions = {
-    layout: () => layout.current,
-    update: layout.update,
-    focus,
-    showEditor,
-    showEstate,
-    openSettings,
-    openAbout: () => findElement("dialog#about-vantor")?.showModal(),
-    showBottom,
-    toggleFileExplorer,
-    focusSearchRail() {
-      showRail("search");
-      focus("search-query");
+  const runCommand = createShellCommands(
+    {
+      ...center,
+      layout: () => layout.current,
+      update: layout.update,
+      focus,
+      openAbout: () => findElement("dialog#about-vantor")?.showModal(),
+      showBottom,
+      toggleFileExplorer,
+      focusSearchRail() {
+        showRail("search");
+        focus("search-query");
+      },
+      showGitRail() {
+        showRail("git");
+        hooks.onGitOpen?.();
+        focus("git-refresh");
+      },
+      toggleTerminalPanel,
+      paintMenuChecks: () => menu.paintChecks(),
     },
-    showGitRail() {
-      showRail("git");
-      hooks.onGitOpen?.();
-      focus("git-refresh");
-    },
-    toggleTerminalPanel,
-    paintMenuChecks: () => menu.paintChecks(),
-  };
-  const runCommand = createShellCommands(actions, editor, hooks);
-  const menu = mountAppMenu({ editor, layout: actions.layout, runCommand });
-  const showSection = mountSettingsSections(selectSection);
-  const refreshMemoryLink = mountMemoryLink(showMemory);
+    editor,
+    hooks,
+  );
+  const menu = mountAppMenu({ editor, layout: () => layout.current, runCommand });
+  const refreshMemoryLink = mountMemoryLink(center.showMemory);
   paint();
 
   bindShellShortcuts(editor, runCommand);
   bindSidebarSections();
   bindPanelResizers(layout);
+  followNativeMenu(runCommand);
 
   const onClick = (place: string, action: () => void) =>
     findElement(place)?.addEventListener("click", action);
   onClick("#title-terminal", toggleTerminalPanel);
-  onClick("#title-chats", () => layout.update({ chatsVisible: !layout.current.chatsVisible }));
-  onClick("#title-settings", () => openSettings("account"));
-  onClick("#memory-configure", () => openSettings("memory"));
-  for (const center of ["estate", "memory", "settings"]) onClick(`#${center}-back`, showEditor);
+  onClick("#title-chats", () => runCommand("toggle-chats"));
+  onClick("#title-settings", () => center.openSettings("account"));
+  onClick("#memory-configure", () => center.openSettings("memory"));
+  for (const surface of ["estate", "memory", "settings"]) {
+    onClick(`#${surface}-back`, center.showEditor);
+  }
   for (const tab of document.querySelectorAll<HTMLElement>("[data-bottom]")) {
     tab.addEventListener("click", () => {
       if (isOneOf(tab.dataset.bottom, BOTTOM_TABS)) showBottom(tab.dataset.bottom);
     });
   }
-  followNativeMenu(runCommand);
 
+  const { showEditor, showMemory, showMemoryObject, openSettings } = center;
   return {
-    showEditor,
-    showMemory,
-    showMemoryObject,
-    openSettings,
-    showBottom,
-    hideBottom,
+    ...{ showEditor, showMemory, showMemoryObject, openSettings, showBottom, hideBottom },
     /** Runs an entry of the palette. */
     dispatchCorvendexCommand: (id: string) => runCommand(paletteCommand(id) ?? ""),
   };
