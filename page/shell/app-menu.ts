@@ -7,16 +7,16 @@ import {
 } from "./editor-menu";
 import { formatMenuShortcut } from "./keyboard-shortcuts";
 import { findElement, requireElement } from "./page-regions";
-import type { ShellEditor } from "./shell-commands";
+import type { ShellCommands, ShellEditor } from "./shell-commands";
 
 interface AppMenuInput {
   editor: ShellEditor;
   layout(): ShellLayout;
-  runCommand(command: string): void;
+  commands: ShellCommands;
 }
 
 /** The menu bar in the title bar. One menu is open at most. */
-export function mountAppMenu({ editor, layout, runCommand }: AppMenuInput) {
+export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   const bar = requireElement("#app-menu");
   const items = [...bar.querySelectorAll<HTMLButtonElement>("[role^=menuitem]")];
   const buttons = [...bar.querySelectorAll<HTMLButtonElement>("[data-menu-button]")];
@@ -87,7 +87,7 @@ export function mountAppMenu({ editor, layout, runCommand }: AppMenuInput) {
     const { command, editorAction } = item.dataset;
     if (item.disabled || !(command || editorAction)) return;
     close();
-    if (command) runCommand(command);
+    if (command) commands.run(command);
     else if (editorAction) editor.runEditorMenuAction(editorAction);
   }
 
@@ -138,6 +138,10 @@ export function mountAppMenu({ editor, layout, runCommand }: AppMenuInput) {
   document.addEventListener("vantor:shell-menu-state", paintChecks);
 
   bindInAppMenuBatchActions(bar);
+  for (const item of items) {
+    const { command } = item.dataset;
+    if (command && !commands.exists(command)) item.disabled = true;
+  }
   paintShortcuts(bar);
   editor.subscribeMenuState(() => {
     paintEnabled();

@@ -14,6 +14,7 @@ const IDLE: CommandPaletteContext = {
   hasProject: false,
   taskRunning: false,
   splitGroupCount: 1,
+  hasCommand: () => true,
 };
 const TYPING = { ...IDLE.menuBatch, tabCount: 1, editable: true, selectionEmpty: false };
 
@@ -34,6 +35,7 @@ test.each<[string, string, Partial<CommandPaletteContext>, string[]]>([
   ["the same query without one", "git", {}, []],
   ["a running command", "", { menuBatch: { ...TYPING, commandRunning: true } }, []],
   ["a running task", "task", { hasProject: true, taskRunning: true }, ["Cancel Running Task"]],
+  ["a window without a browser", "brow", { hasCommand: (name) => name !== "browser" }, []],
   ["no running task", "task", { hasProject: true }, ["Run Task…"]],
   [
     "four groups",

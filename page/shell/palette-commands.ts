@@ -6,6 +6,8 @@ export interface CommandPaletteContext {
   hasProject: boolean;
   taskRunning: boolean;
   splitGroupCount: number;
+  /** Parts of Vantor that are not there leave their commands out. */
+  hasCommand(command: string): boolean;
 }
 
 interface PaletteCommand {
@@ -121,7 +123,8 @@ export function paletteCommand(id: string): string | undefined {
 }
 
 function canRun({ command, when, title }: PaletteCommand, context: CommandPaletteContext) {
-  return Boolean(command && !context.menuBatch.commandRunning && when?.(context, title));
+  if (!command || !context.hasCommand(command) || context.menuBatch.commandRunning) return false;
+  return when?.(context, title) ?? false;
 }
 
 export function filterCorvendexCommands(

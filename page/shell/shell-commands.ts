@@ -17,13 +17,13 @@ export interface ShellEditor {
   runEditorMenuAction(action: string): unknown;
   save(): unknown;
   closeTab(): unknown;
-  goToDefinition?(): unknown;
-  findReferences?(): unknown;
-  formatDocument?(): unknown;
-  goToSymbol?(): unknown;
-  showDependencies?(): unknown;
-  showImpact?(): unknown;
-  openBrowser?(): unknown;
+  goToDefinition?: () => unknown;
+  findReferences?: () => unknown;
+  formatDocument?: () => unknown;
+  goToSymbol?: () => unknown;
+  showDependencies?: () => unknown;
+  showImpact?: () => unknown;
+  openBrowser?: () => unknown;
 }
 
 /** What the commands ask of other panels. */
@@ -38,6 +38,8 @@ export interface CommandHooks {
 }
 
 /** What the commands do with the window itself. */
+export type ShellCommands = ReturnType<typeof createShellCommands>;
+
 interface ShellActions {
   layout(): ShellLayout;
   update(patch: Partial<ShellLayout>): void;
@@ -65,11 +67,7 @@ const EDITOR_ACTIONS = [
  * Everything that the menus, the native menu of macOS and the palette can ask for, by name.
  * Nothing is waited for: whoever does the work tells the user how it went.
  */
-export function createShellCommands(
-  shell: ShellActions,
-  editor: ShellEditor,
-  hooks: CommandHooks,
-): (command: string) => void {
+export function createShellCommands(shell: ShellActions, editor: ShellEditor, hooks: CommandHooks) {
   const toggle = (flag: "agentVisible" | "chatsVisible" | "focusEditor") => {
     shell.update({ [flag]: !shell.layout()[flag] });
     return shell.layout()[flag];
@@ -78,22 +76,24 @@ export function createShellCommands(
   const settings = () => shell.openSettings("account");
   const security = () => shell.openSettings("security");
 
-  const commands: Record<string, () => unknown> = {
+  const commands: Record<string, (() => unknown) | undefined> = {
     ...Object.fromEntries(
       EDITOR_ACTIONS.map((action) => [action, () => editor.runEditorMenuAction(action)]),
     ),
     save: () => editor.save(),
     "close-tab": () => editor.closeTab(),
-    "go-to-definition": () => editor.goToDefinition?.(),
-    "find-references": () => editor.findReferences?.(),
-    "format-document": () => editor.formatDocument?.(),
-    "go-to-symbol": () => editor.goToSymbol?.(),
-    "show-dependencies": () => editor.showDependencies?.(),
-    "show-impact": () => editor.showImpact?.(),
-    browser() {
-      shell.showEditor();
-      editor.openBrowser?.();
-    },
+    "go-to-definition": editor.goToDefinition,
+    "find-references": editor.findReferences,
+    "format-document": editor.formatDocument,
+    "go-to-symbol": editor.goToSymbol,
+    "show-dependencies": editor.showDependencies,
+    "show-impact": editor.showImpact,
+    browser:
+      editor.openBrowser &&
+      (() => {
+        shell.showEditor();
+        editor.openBrowser?.();
+      }),
 
     "add-project": () => hooks.addProject(),
     "refresh-files": () => hooks.refreshFiles?.(),
@@ -137,7 +137,14 @@ export function createShellCommands(
     },
   };
 
-  return (command) => {
-    if (Object.hasOwn(commands, command)) commands[command]?.();
+  const find = (command: string) =>
+    Object.hasOwn(commands, command) ? commands[command] : undefined;
+
+  return {
+    run(command: string) {
+      find(command)?.();
+    },
+    /** False also for what the editor can't do yet. */
+    exists: (command: string) => find(command) !== undefined,
   };
 }

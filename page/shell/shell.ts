@@ -73,7 +73,7 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     focus("tree");
   }
 
-  const runCommand = createShellCommands(
+  const commands = createShellCommands(
     {
       ...center,
       layout: () => layout.current,
@@ -97,19 +97,19 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     editor,
     hooks,
   );
-  const menu = mountAppMenu({ editor, layout: () => layout.current, runCommand });
+  const menu = mountAppMenu({ editor, layout: () => layout.current, commands });
   const refreshMemoryLink = mountMemoryLink(center.showMemory);
   paint();
 
-  bindShellShortcuts(editor, runCommand);
+  bindShellShortcuts(editor, commands.run);
   bindSidebarSections();
   bindPanelResizers(layout);
-  followNativeMenu(runCommand);
+  followNativeMenu(commands.run);
 
   const onClick = (place: string, action: () => void) =>
     findElement(place)?.addEventListener("click", action);
   onClick("#title-terminal", toggleTerminalPanel);
-  onClick("#title-chats", () => runCommand("toggle-chats"));
+  onClick("#title-chats", () => commands.run("toggle-chats"));
   onClick("#title-settings", () => center.openSettings("account"));
   onClick("#memory-configure", () => center.openSettings("memory"));
   for (const surface of ["estate", "memory", "settings"]) {
@@ -124,8 +124,9 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   const { showEditor, showMemory, showMemoryObject, openSettings } = center;
   return {
     ...{ showEditor, showMemory, showMemoryObject, openSettings, showBottom, hideBottom },
+    hasCommand: commands.exists,
     /** Runs an entry of the palette. */
-    dispatchCorvendexCommand: (id: string) => runCommand(paletteCommand(id) ?? ""),
+    dispatchCorvendexCommand: (id: string) => commands.run(paletteCommand(id) ?? ""),
   };
 }
 

@@ -18,6 +18,7 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
         hasProject: workspace.focusedProjectId() !== null,
         taskRunning: panels.tasks?.isTaskRunning() ?? false,
         splitGroupCount: editor.getSplitMenuState().groupCount,
+        hasCommand: (command: string) => panels.shell?.hasCommand(command) ?? false,
       });
       return askCommandPalette(context, (id) => panels.shell?.dispatchCorvendexCommand(id));
     },
