@@ -202,16 +202,18 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { urlPattern: "*", resourceType: "Document" }],
     });
     const place = position && { left: position.x, top: position.y };
-    void setBounds({ width, height, ...place }).catch(() => undefined);
+    const placed = setBounds({ width, height, ...place });
     await session.send("Runtime.runIfWaitingForDebugger");
     await session.send("Page.navigate", { url: url.href });
+    await placed;
   }
 
+  const started = start();
   const window: BrowserWindow = {
     id,
     targetId: mainFrameId,
     ui: createWindowUi(session, input.windowUiScript, mainFrameId),
-    loaded,
+    loaded: Promise.all([started, loaded]).then(() => undefined),
     get pageId() {
       return state.pageId;
     },
@@ -241,6 +243,6 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       for (const listener of [...listeners.pageDestroyed, ...listeners.closed]) listener();
     },
   };
-  start().catch(() => window.closed());
+  started.catch(() => window.closed());
   return window;
 }

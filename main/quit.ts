@@ -26,10 +26,10 @@ export function createQuit(services: Services): Quit {
       }
     });
     desktop.cancelDialogs();
-    await Promise.race([Promise.all([queueRanDry(), ...stopping]), after(QUEUE_LIMIT_MS)]);
+    await inTime(queueRanDry(), ...stopping);
     await desktop.dispose().catch((error) => console.error("The window did not close:", error));
     // A closing window leaves the place where it stood.
-    await queueRanDryInTime();
+    await inTime(queueRanDry());
     process.exit();
   }
 
@@ -54,7 +54,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
   ];
 }
 
-function queueRanDryInTime() {
+function inTime(...work: Promise<unknown>[]) {
   const limit = new Promise((resolve) => setTimeout(resolve, QUEUE_LIMIT_MS));
-  return Promise.race([queueRanDry(), limit]);
+  return Promise.race([Promise.all(work), limit]);
 }
