@@ -1,6 +1,7 @@
 import { parseFsChangedPayload, parseKnowledgeChangedPayload } from "../common/filesystem-events";
 import * as channels from "./channels";
 import type { Pushed } from "./contract";
+import { onJobs } from "./jobs-feed";
 import {
   ask,
   type BridgeTransport,
@@ -172,7 +173,7 @@ const namespaces = {
     vantormeterReset: ask(channels.VANTORMETER_RESET_CHANNEL),
     onVantormeter: listen(channels.VANTORMETER_EVENT_CHANNEL),
     jobs: ask(channels.JOBS_LIST_CHANNEL),
-    onJobs: listen(channels.JOBS_EVENT_CHANNEL),
+    onJobs,
   },
   composer: {
     list: ask(channels.COMPOSER_LIST_CHANNEL),

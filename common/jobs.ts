@@ -91,3 +91,9 @@ export interface Job {
   /** Oldest first. */
   events?: JobEvent[];
 }
+
+/**
+ * The focused project's jobs as they are pushed to the windows: whole at first, then only what is new
+ * since the last push. After some months the list is too long to be sent several times a second.
+ */
+export type JobsPush = Job[] | { order: string[]; changed: Job[] };

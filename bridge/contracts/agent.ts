@@ -14,7 +14,7 @@ import type {
   CompletionRow,
 } from "../../common/composer";
 import type { ConversationHistory } from "../../common/conversations";
-import type { Job } from "../../common/jobs";
+import type { Job, JobsPush } from "../../common/jobs";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 
 export interface AgentRequests {
@@ -60,5 +60,5 @@ export interface AgentRequests {
 
 export interface AgentEvents {
   "vantor:agent:event": AgentEvent;
-  "vantor:jobs:event": Job[];
+  "vantor:jobs:event": JobsPush;
 }

@@ -8,6 +8,7 @@ import { developmentFixture } from "./agent-launch";
 import { type AppTree, createAppTree } from "./app-tree";
 import { type ComposerSession, createComposerSession } from "./composer-session";
 import { createEventFeed } from "./event-feed";
+import { createJobsPublisher } from "./jobs-publisher";
 import { createJobsSession, type JobsStore } from "./jobs-store";
 import { ensureProjectBlueprint } from "./project-blueprint";
 import type { ProviderAdapters } from "./provider-adapter";
@@ -40,10 +41,12 @@ export function createAgentServices(services: Services): AgentServices {
 
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
 
+  const whatIsNew = createJobsPublisher();
   function publishJobs() {
-    void quietly(async () =>
-      broadcast(JOBS_EVENT_CHANNEL, await requireJobs().list(focusedProjectId())),
-    );
+    void quietly(async () => {
+      const news = whatIsNew(await requireJobs().list(focusedProjectId()));
+      if (news) broadcast(JOBS_EVENT_CHANNEL, news);
+    });
   }
 
   const requireJobs = lazy(() => createJobsSession({ userDataRoot, onChange: publishJobs }));
