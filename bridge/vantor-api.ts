@@ -1,6 +1,7 @@
 import { parseFsChangedPayload, parseKnowledgeChangedPayload } from "../common/filesystem-events";
 import * as channels from "./channels";
 import type { Pushed } from "./contract";
+import { conversationHistory } from "./conversation-history";
 import { onJobs } from "./jobs-feed";
 import {
   ask,
@@ -135,7 +136,7 @@ const namespaces = {
     newChat: ask(channels.AGENT_NEW_CHAT_CHANNEL),
     openChat: send(channels.AGENT_OPEN_CHAT_CHANNEL),
     deleteChat: send(channels.AGENT_DELETE_CHAT_CHANNEL),
-    history: ask(channels.AGENT_HISTORY_CHANNEL),
+    history: conversationHistory,
     status: ask(channels.AGENT_STATUS_CHANNEL),
     workspace: ask(channels.AGENT_WORKSPACE_CHANNEL),
     focusGrant: send(channels.AGENT_FOCUS_CHANNEL),

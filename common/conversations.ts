@@ -40,3 +40,12 @@ export interface ConversationHistory {
   /** In the order in which they were created. */
   conversations: ConversationView[];
 }
+
+/** Chat id to the revision of it that the page has. */
+export type KnownConversations = Record<string, number>;
+
+/** The history as it is sent: a chat that the page has already comes without its content. */
+export interface ConversationNews {
+  activeId: string | null;
+  conversations: ((ConversationView & { revision?: number }) | { id: string })[];
+}

@@ -2,6 +2,7 @@ import * as channels from "../../bridge/channels";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
 import { parseFocusGrant } from "./agent-requests";
+import { createConversationNews } from "./conversation-news";
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
 export function registerAgentHostRequests(services: Services): void {
@@ -10,7 +11,10 @@ export function registerAgentHostRequests(services: Services): void {
 
   handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
   handle(channels.AGENT_WORKSPACE_CHANNEL, ignored, () => host().workspace());
-  handle(channels.AGENT_HISTORY_CHANNEL, ignored, () => host().history());
+  const whatIsNew = createConversationNews();
+  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (known) =>
+    whatIsNew(await host().history(), known),
+  );
 
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {
     const roots = await projectRoots.loadProjects();

@@ -7,7 +7,6 @@ import type {
 import type { ConversationHistory } from "../../common/conversations";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 import type { ProjectCapability } from "../../common/project-access";
-import { redactAttachmentPaths } from "../../common/user-display";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import { chooseLaunch } from "./agent-launch";
 import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-requests";
@@ -143,15 +142,7 @@ export function createAgentHost(input: AgentHostInputs) {
       active.id = activeId ?? active.id;
     }
     const isListed = conversations.some(({ id }) => id === active.id);
-    return {
-      activeId: isListed ? active.id : null,
-      conversations: conversations.map((conversation) => ({
-        ...conversation,
-        turns: conversation.turns.map((turn) =>
-          turn.role === "user" ? { ...turn, text: redactAttachmentPaths(turn.text) } : turn,
-        ),
-      })),
-    };
+    return { activeId: isListed ? active.id : null, conversations };
   }
 
   async function workspace(): Promise<AgentWorkspaceContext> {

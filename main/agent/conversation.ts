@@ -7,6 +7,7 @@ import type {
   TurnOutcome,
 } from "../../common/conversations";
 import type { PlanCta } from "../../common/plans";
+import { redactAttachmentPaths } from "../../common/user-display";
 import { durableConversationText } from "./durable-text";
 import { normalizeStoredPlanPath, planStatusFromRelativePath } from "./plan-paths";
 
@@ -83,15 +84,23 @@ export function legacyPreview(turns: readonly ConversationTurn[]): string {
   return last ? boundedConversationPreview(durableConversationText(last.text)) : "";
 }
 
-/** What the page sees of a chat. */
+const views = new WeakMap<Conversation, ConversationView>();
+
+/** What the page sees of a chat. As long as the chat stays the same, so does its view. */
 export function conversationView(conversation: Conversation): ConversationView {
+  const known = views.get(conversation);
+  if (known) return known;
   const { id, projectId, providerId, modelId, title, preview } = conversation;
   const { updatedAt, interrupted, outcome, turns, fault } = conversation;
-  return {
+  const view = {
     ...{ id, projectId, providerId, modelId, title, preview, updatedAt, interrupted, outcome },
-    turns: turns.map((turn) => ({ ...turn })),
+    turns: turns.map((turn) =>
+      turn.role === "user" ? { ...turn, text: redactAttachmentPaths(turn.text) } : turn,
+    ),
     fault: fault && { kind: fault.kind, retryable: fault.retryable, message: fault.message },
   };
+  views.set(conversation, view);
+  return view;
 }
 
 /** The user's "not now" counts for one plan in one chat. */
