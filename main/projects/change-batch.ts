@@ -9,6 +9,8 @@ import type { EntryChange } from "./watch-routes";
 export const DEFAULT_DEBOUNCE_MS = 300;
 /** But no longer than this: some programs never stop writing. */
 const MAX_WAIT_MS = 2000;
+/** More come in several batches: a page that deals with them all at once would stand still. */
+const MAX_CHANGES = 5000;
 /** How many entries are looked at together: all file work of the application shares four threads. */
 const LOOKS_AT_ONCE = 200;
 
@@ -54,7 +56,7 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
     const [entries, ownChanges] = [[...reported], own];
     reported = new Map();
     own = new Map();
-    const changes: BatchedChange[] = [];
+    let changes: BatchedChange[] = [];
     for (let at = 0; at < entries.length; at += LOOKS_AT_ONCE) {
       const looks = entries.slice(at, at + LOOKS_AT_ONCE).map(async ([path, renamed]) => {
         const state = await stateOf(path);
@@ -64,6 +66,10 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
         return { path, kind, ...(mine?.state === state && { madeBy: mine.pageId }) } as const;
       });
       changes.push(...(await Promise.all(looks)));
+      if (changes.length >= MAX_CHANGES) {
+        onBatch(changes);
+        changes = [];
+      }
     }
     if (changes.length > 0) onBatch(changes);
   }
