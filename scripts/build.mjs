@@ -11,7 +11,6 @@ export const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 const UNBUNDLED_PACKAGES = [
   "@lydell/node-pty",
   "@napi-rs/keyring",
-  "@parcel/watcher",
   "cpu-features",
   "sharp",
   "trash",
