@@ -22,7 +22,7 @@ import type {
   TurnProjectAccess,
 } from "./provider-permissions";
 
-export interface TurnIdentity {
+interface TurnIdentity {
   conversationId: string;
   turnId: number;
 }

@@ -2,8 +2,8 @@ import { isAbsolute } from "node:path";
 import { resolveExecutableName } from "../../base/executables";
 import { isPackaged } from "../core/build-facts";
 
-export const FIXTURE_BEHAVIORS = ["slow", "script", "fail", "lines", "echo"] as const;
-export type FixtureBehavior = (typeof FIXTURE_BEHAVIORS)[number];
+const FIXTURE_BEHAVIORS = ["slow", "script", "fail", "lines", "echo"] as const;
+type FixtureBehavior = (typeof FIXTURE_BEHAVIORS)[number];
 
 /** A script that takes the place of every agent, for development. */
 export interface FixtureLaunch {
@@ -25,7 +25,7 @@ const AGENT_COMMANDS = [
 ];
 
 /** The first agent that is installed. The order here comes before that of the search path. */
-export function discoverProvider(
+function discoverProvider(
   searchPath: string,
   pathExt?: string,
 ): { id: string; file: string } | undefined {

@@ -15,7 +15,7 @@ export async function listFiles(folder: string): Promise<string[]> {
   return found.flat();
 }
 
-export async function entriesOf(folder: string): Promise<Dirent[]> {
+async function entriesOf(folder: string): Promise<Dirent[]> {
   return readdir(folder, { withFileTypes: true }).catch(() => []);
 }
 

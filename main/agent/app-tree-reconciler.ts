@@ -24,7 +24,7 @@ const INDEX_FILES = [
   ...["workspace_index.sqlite-journal", "workspace_schema.sql"],
 ];
 
-export interface ReconcileAction {
+interface ReconcileAction {
   action: "create_dir" | "dedupe" | "move" | "quarantine" | "status_fix";
   from?: string;
   to: string;
@@ -32,7 +32,7 @@ export interface ReconcileAction {
 }
 
 /** What a run did. The file keeps the last run that did more than make folders. */
-export interface ReconcileReport {
+interface ReconcileReport {
   dryRun: boolean;
   ranAt: string;
   actions: ReconcileAction[];
@@ -167,10 +167,6 @@ async function ownKindFolders(project: string): Promise<{ kind: string; folder: 
     folders.map(async ({ folder }) => (await realpath(folder).catch(() => undefined)) === folder),
   );
   return folders.filter((_folder, index) => isOwn[index]);
-}
-
-export async function ensureVantorTree(root: string): Promise<void> {
-  await Promise.all(vantorFolders(root).map((folder) => mkdir(folder, { recursive: true })));
 }
 
 function vantorFolders(root: string): string[] {

@@ -137,7 +137,7 @@ export function createAppTree(
 }
 
 /** The name itself when it is free, else with a number before its ending. */
-export function uniquePlanFilename(name: string, isTaken: (name: string) => boolean): string {
+function uniquePlanFilename(name: string, isTaken: (name: string) => boolean): string {
   if (!isTaken(name)) return name;
   const dot = name.lastIndexOf(".");
   const [stem, ending] = dot < 0 ? [name, ""] : [name.slice(0, dot), name.slice(dot)];

@@ -47,7 +47,7 @@ export interface Turn {
 }
 
 /** What the host knows of one conversation since the start. */
-export interface ConversationLane {
+interface ConversationLane {
   readonly conversationId: string;
   /** Missing while the conversation is idle. */
   turn: Turn | undefined;
@@ -59,7 +59,7 @@ export interface ConversationLane {
   lastNotice: string;
 }
 
-export interface TurnStart {
+interface TurnStart {
   mode: AgentMode;
   providerId: string;
   plan?: PlanExecution | undefined;

@@ -12,7 +12,7 @@ const MAX_CALL_LENGTH = 16_000;
 /** How long tool calls may go on after the script has ended. */
 const LATE_CALLS_MS = 5000;
 
-export interface FixtureTurn {
+interface FixtureTurn {
   /** The whole prompt, for the script's standard input. */
   text: string;
   cwd: string;
@@ -20,7 +20,7 @@ export interface FixtureTurn {
   onText(line: string): void;
 }
 
-export interface FixtureRun extends Stoppable {
+interface FixtureRun extends Stoppable {
   /** Never fails. */
   result: Promise<TurnResult>;
 }

@@ -42,7 +42,7 @@ export interface JobEnd {
 }
 
 /** The conversation's job that still runs, sub-agents aside. */
-export function openTurnJob(jobs: Jobs, conversationId: string): Job | undefined {
+function openTurnJob(jobs: Jobs, conversationId: string): Job | undefined {
   return jobs.findLast(
     (job) => job.conversationId === conversationId && job.kind !== "subagent" && isOpenJob(job),
   );

@@ -96,7 +96,7 @@ function parseMemoryContext(value: unknown): MemoryContext | undefined {
  * What ran when Vantor ended will never be heard of again. Sub-agents of a turn that the user had
  * cancelled have stopped with it.
  */
-export function reconcileJobsAfterLoad(jobs: Jobs): Jobs {
+function reconcileJobsAfterLoad(jobs: Jobs): Jobs {
   const byId = new Map(jobs.map((job) => [job.jobId, job]));
   return jobs.map((job) => {
     const stoppable = job.kind === "subagent" && (isOpenJob(job) || job.state === "unknown");

@@ -19,7 +19,7 @@ import { createListDocument } from "./list-document";
 import type { SubagentChange } from "./provider-adapter";
 import { createStateFile } from "./state-file";
 
-export interface JobsInput {
+interface JobsInput {
   userDataRoot: string;
   /** After each write. */
   onChange?(): void;
@@ -28,7 +28,7 @@ export interface JobsInput {
 }
 
 /** The file could not be read. Its content is kept at `quarantinePath`. */
-export class JobsStoreRecoveryError extends Error {
+class JobsStoreRecoveryError extends Error {
   override readonly name = "JobsStoreRecoveryError";
 
   constructor(

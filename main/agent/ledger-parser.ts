@@ -35,7 +35,7 @@ function existingActiveId(ledger: Ledger): string | null {
   return conversations.find(({ deleted }) => !deleted)?.id ?? null;
 }
 
-export function parseConversation(value: unknown): Conversation {
+function parseConversation(value: unknown): Conversation {
   if (!isPlainObject(value)) throw invalid("conversation");
   const { id, projectId, providerId, modelId, title, updatedAt, mode, open, interrupted } = value;
   if (

@@ -7,7 +7,7 @@ export interface WorkspaceRoot {
   execution: boolean;
 }
 
-export interface PeerReferences {
+interface PeerReferences {
   roots: WorkspaceRoot[];
   /** Names that several projects share and that no path makes clear. */
   ambiguous: string[];

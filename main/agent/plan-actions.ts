@@ -12,7 +12,7 @@ import type { SendOptions, SendResult } from "./turn-start";
 
 const NO_STEPS = "This plan has no executable steps. Ask for a complete plan, then try again.";
 
-export interface PlanActionParts {
+interface PlanActionParts {
   input: Pick<AgentHostInputs, "projects">;
   appTree: AppTree;
   lanes: ConversationLanes;

@@ -34,7 +34,7 @@ export function parseYamlField(markdown: string, key: string): string {
 }
 
 /** The value of the line that begins with the key. */
-export function planFrontmatterValue(markdown: string, key: string): string {
+function planFrontmatterValue(markdown: string, key: string): string {
   const lines = frontMatterOf(markdown)?.head.split("\n") ?? [];
   const line = lines.find((each) => each.startsWith(`${key}:`)) ?? "";
   const value = line.slice(key.length + 1).trim();
@@ -94,7 +94,7 @@ function isSubstantive(line: string) {
 }
 
 /** A document's text without front matter and without a code block around the whole. */
-export function planBody(markdown: string): { body: string; hasFrontmatter: boolean } {
+function planBody(markdown: string): { body: string; hasFrontmatter: boolean } {
   const text = markdown.trim();
   const lines = text.split("\n");
   const isFenced =

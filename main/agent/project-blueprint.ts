@@ -9,7 +9,7 @@ const PROJECT_MAP_BEGIN = "<!-- vantor:map:begin";
 const PROJECT_MAP_END = "<!-- vantor:map:end -->";
 const PROJECT_MAP_MAX_AGE_SECONDS = 24 * 60 * 60;
 
-export interface BlueprintResult {
+interface BlueprintResult {
   result: "created" | "unchanged" | "map_refreshed" | "failed";
   path: string;
 }
@@ -42,14 +42,14 @@ export async function ensureProjectBlueprint(
   }
 }
 
-export function projectMapUpdatedAt(blueprint: string): number {
+function projectMapUpdatedAt(blueprint: string): number {
   const begin = blueprint.indexOf(PROJECT_MAP_BEGIN);
   if (begin < 0) return 0;
   const [, stamp = "0"] = /updated=(\d+)/.exec(blueprint.slice(begin)) ?? [];
   return Number(stamp);
 }
 
-export function replaceProjectMap(blueprint: string, mapMarkdown: string, nowUnix: number): string {
+function replaceProjectMap(blueprint: string, mapMarkdown: string, nowUnix: number): string {
   const section = [
     `${PROJECT_MAP_BEGIN} updated=${nowUnix} -->`,
     "## Project map (auto)",
@@ -69,7 +69,7 @@ export function replaceProjectMap(blueprint: string, mapMarkdown: string, nowUni
   return blueprint.slice(0, begin) + section + rest;
 }
 
-export function firstPassBlueprint(scan: ProjectScan, nowUnix: number): string {
+function firstPassBlueprint(scan: ProjectScan, nowUnix: number): string {
   const { slug, summary, mapMarkdown } = scan;
   const sections = {
     "Core function": summary || "TBD — what the project does and for whom.",

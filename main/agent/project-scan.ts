@@ -105,7 +105,7 @@ function folderRows(groups: ReadonlyMap<string, FolderGroup>): string[] {
 }
 
 /** The most frequent endings with their counts. */
-export function topExts(counts: ReadonlyMap<string, number>, limit: number): string {
+function topExts(counts: ReadonlyMap<string, number>, limit: number): string {
   return [...counts]
     .sort(([one, first], [other, second]) => second - first || one.localeCompare(other))
     .slice(0, limit)
@@ -134,7 +134,7 @@ function extensionOf(fileName: string) {
 }
 
 /** The first paragraph of prose: no titles, badges, pictures or HTML. */
-export async function readmeSummary(projectRoot: string): Promise<string> {
+async function readmeSummary(projectRoot: string): Promise<string> {
   let paragraph = "";
   for (const line of (await readmeOf(projectRoot)).split("\n")) {
     const text = line.replace(/[\r ]+$/, "");

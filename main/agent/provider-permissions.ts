@@ -61,7 +61,7 @@ export interface ChatGptPermission {
 }
 
 /** The read-only roots of a turn, and the folder of all attachments, which is never written. */
-export interface ReadOnlyRoots {
+interface ReadOnlyRoots {
   roots: readonly string[];
   attachmentsFolder: string;
 }

@@ -19,7 +19,7 @@ export interface ComposerSkill {
   detail: string;
 }
 
-export interface SkillRootsInput {
+interface SkillRootsInput {
   userDataRoot: string;
   projects: readonly { id: string; name: string; path: string; visible: boolean }[];
   activeProjectId: string | null;

@@ -4,7 +4,7 @@ import { createSerialQueue } from "../../base/serial-queue";
 /** How long changes that nobody waits for may stay in memory. */
 const SOON_MS = 250;
 
-export interface StateFileOptions<S> {
+interface StateFileOptions<S> {
   path: string;
   /** The state that counts now. Never changed in place: the same object means the same content. */
   current(): S;

@@ -13,9 +13,10 @@ import type {
 
 import type { Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
-import { referencedPeerRoots, type WorkspaceRoot } from "./peer-projects";
+import type { WorkspaceRoot } from "./peer-projects";
 import { ensureProjectBlueprint } from "./project-blueprint";
 import { type McpReleaseLedger, type TurnProjectAccess, uniqueRoots } from "./provider-permissions";
+import { requestProjectAccess } from "./turn-access";
 import { TurnRefusal } from "./turn-end";
 import type { TurnEvents } from "./turn-events";
 import type { VantorFiles } from "./turn-prompt";
@@ -113,78 +114,6 @@ export async function prepareTurn(
     preamble: memory.preamble + (mcp?.preamble ?? ""),
     memoryContext: memory.memoryContext,
   };
-}
-
-/** The projects that the user lets the turn reach: its own, and those that the message names. */
-async function requestProjectAccess(
-  input: AgentHostInputs,
-  turn: Turn,
-  project: ExecutionProject,
-  typedText: string,
-): Promise<WorkspaceRoot[]> {
-  const { conversationId, turnId, mode, providerId } = turn;
-  const roots = await openWorkspaceRoots(input, project);
-  turn.keep({ stop: () => input.finishProjectAccess?.(conversationId, turnId) });
-
-  /** While the user is asked, the turn holds the project already, so that a revoke finds it. */
-  async function ask({ id, path }: ExecutionProject, capability: "read" | "write") {
-    turn.signal.throwIfAborted();
-    const asked = { projectId: id, projectPath: path };
-    const question = { conversationId, turnId, ...asked, providerId, mode, capability };
-    const allowed = (await input.authorizeProjectAccess?.(question)) ?? true;
-    turn.signal.throwIfAborted();
-    return allowed;
-  }
-  function hold({ id, path }: ExecutionProject): TurnProjectAccess {
-    const closed = { readAllowed: false, writeAllowed: false };
-    const access = { conversationId, turnId, projectId: id, projectPath: path, ...closed };
-    turn.accesses.push(access);
-    return access;
-  }
-
-  const own = hold(project);
-  own.readAllowed = await ask(project, "read");
-  if (!own.readAllowed) throw new TurnRefusal("Failed", "Project access was denied.");
-  own.writeAllowed = mode === "execute" && (await ask(project, "write"));
-  if (mode === "execute" && !own.writeAllowed) {
-    throw new TurnRefusal("Failed", "Project write access was denied.");
-  }
-
-  const named = referencedPeerRoots(typedText, roots);
-  if (named.ambiguous.length > 0) {
-    const names = named.ambiguous.join(", ");
-    throw new TurnRefusal("Failed", `Project reference is ambiguous: ${names}.`);
-  }
-  for (const peer of named.roots) {
-    const access = hold(peer);
-    access.readAllowed = await ask(peer, "read");
-    if (!access.readAllowed) {
-      throw new TurnRefusal("Failed", `Project read access was denied for ${peer.name}.`);
-    }
-  }
-  return roots.filter((root) => root.execution || named.roots.includes(root));
-}
-
-/** The turn's own project and every visible one that can be found. */
-async function openWorkspaceRoots(
-  { projects }: AgentHostInputs,
-  execution: ExecutionProject,
-): Promise<WorkspaceRoot[]> {
-  const [registered, summaries] = await Promise.all([
-    projects.loadProjects(),
-    projects.listProjects(),
-  ]);
-  const nameOf = (id: string) => summaries.find((each) => each.id === id)?.name || id;
-  const peers = registered.filter(({ id, visible }) => visible && id !== execution.id);
-  const found = await Promise.all(
-    peers.map(async ({ id }) => {
-      const path = await projects
-        .resolveProjectPath({ rootId: id, relativePath: "" })
-        .catch(() => undefined);
-      return path === undefined ? [] : [{ id, name: nameOf(id), path, execution: false }];
-    }),
-  );
-  return [{ ...execution, name: nameOf(execution.id), execution: true }, ...found.flat()];
 }
 
 async function askForSubagents(

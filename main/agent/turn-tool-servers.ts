@@ -10,7 +10,7 @@ import { type ApprovalTitles, uniqueRoots } from "./provider-permissions";
 import type { PreparedTurn } from "./turn-preparation";
 import { vantorRootFor } from "./vantor-folder";
 
-export interface WorkspaceServerRequest {
+interface WorkspaceServerRequest {
   turn: Turn;
   prepared: PreparedTurn;
   /** The agent's own permissions, to which its tools are kept as well. */
@@ -53,7 +53,7 @@ export function workspaceServers(
 }
 
 /** How an agent names a tool of a server when it asks for permission. */
-export type ToolTitle = (server: string, tool: string) => string;
+type ToolTitle = (server: string, tool: string) => string;
 
 export const claudeMcpTitle: ToolTitle = (server, tool) => `mcp__${server}__${tool}`;
 export const cursorMcpTitle: ToolTitle = (server, tool) => `${server}-${tool}: ${tool}`;

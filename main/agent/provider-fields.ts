@@ -22,7 +22,7 @@ import {
 } from "./turn-tool-servers";
 
 /** What differs from one provider to the next in the turn that it gets. */
-export type ProviderFields = Pick<ProviderTurn, "cwd"> &
+type ProviderFields = Pick<ProviderTurn, "cwd"> &
   Partial<
     Pick<ProviderTurn, "mcpServers" | "permission" | "workspace" | "mcp" | "subagentsAllowed">
   >;
