@@ -1,3 +1,4 @@
+import type { SerialQueue } from "../../base/serial-queue";
 import {
   type DocumentPickResult,
   type DocumentSaveAsRequest,
@@ -16,13 +17,15 @@ export interface DocumentPickersInput {
   documents: Documents;
   identities: FileIdentities;
   grants: FileGrantStore;
+  /** Saves wait for each other, but never for a user who has not chosen a place yet. */
+  inTurn: SerialQueue;
 }
 
 export type DocumentPickers = ReturnType<typeof createDocumentPickers>;
 
 /** Open File and Save As. */
 export function createDocumentPickers(input: DocumentPickersInput) {
-  const { desktop, documents, identities, grants } = input;
+  const { desktop, documents, identities, grants, inTurn } = input;
 
   async function pickOpenDocumentFile(parent?: DesktopWindow): Promise<DocumentPickResult> {
     const [path, ...others] = await desktop.openFile({ ...(parent && { parent }) });
@@ -39,33 +42,35 @@ export function createDocumentPickers(input: DocumentPickersInput) {
     request: DocumentSaveAsRequest,
     parent?: DesktopWindow,
   ): Promise<DocumentSaveAsResult> {
-    // The document may have lost its own place: that is a reason to save it elsewhere.
-    const ownPath = await documents.documentPath(request).catch(() => undefined);
     const path = await desktop.saveFile({
       suggestedName: request.suggestedName,
       ...(parent && { parent }),
     });
-    if (!path) return { cancelled: true };
+    return path ? inTurn(() => saveDocumentAs(request, path)) : { cancelled: true };
+  }
+
+  async function saveDocumentAs(
+    request: DocumentSaveAsRequest,
+    path: string,
+  ): Promise<DocumentSaveAsResult> {
     const target = await identities.identifySaveTarget(path);
     const { identity } = target;
     const saved = await withGrant(identity.rootId, () => {
       if (isOpenElsewhere(identity, request)) throw new Error("File is already open");
-      return saveTo(target, request, ownPath);
+      return saveTo(target, request);
     });
     // Only now: until the text is safe, the document must stay where it was.
     if (request.relativePath === FILE_GRANT_RELATIVE_PATH) grants.revoke(request.rootId);
     return { cancelled: false, ...identity, ...saved };
   }
 
-  function saveTo(
-    { identity, path, exists }: SaveTarget,
-    request: DocumentSaveAsRequest,
-    ownPath?: string,
-  ) {
+  async function saveTo({ identity, path, exists }: SaveTarget, request: DocumentSaveAsRequest) {
     const { text, newline, bom, revision } = request;
     const { rootId, relativePath } = identity;
     const copy = { rootId, relativePath, text, newline, bom };
     if (!exists) return documents.saveDocument({ ...copy, revision: EMPTY_FILE_REVISION });
+    // The document may have lost its own place: that is a reason to save it elsewhere.
+    const ownPath = await documents.documentPath(request).catch(() => undefined);
     if (path === ownPath) return documents.saveDocument({ ...copy, revision });
     return documents.overwriteDocument(copy);
   }

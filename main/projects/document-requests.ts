@@ -39,7 +39,7 @@ export function registerDocumentRequests(services: Services): void {
     await requireGrantFsWatch().noteOwnChange(await documents.documentPath(request), pageId);
     return saved;
   });
-  handleInTurn(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, (request, { window }) =>
+  handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, (request, { window }) =>
     documentPickers.pickSaveDocumentAs(request, window),
   );
   handle(DOCUMENTS_CLOSE_CHANNEL, parseFilesListPayload, ({ rootId }) =>

@@ -12,6 +12,7 @@ import {
 } from "../../bridge/channels";
 import { hasExactKeys, isUuid } from "../../common/checks";
 import type { KnowledgeFileRef, KnowledgeOpenResult } from "../../common/knowledge";
+import { enqueue } from "../core/global-queue";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
 import { followFolderChange, knowledgeScope } from "./folder-changes";
@@ -23,12 +24,14 @@ export function registerKnowledgeRequests(services: Services): void {
   const { resolveKnowledgePath } = knowledgeFolders;
 
   handle(KNOWLEDGE_LIST_CHANNEL, ignored, knowledgeFolders.listKnowledge);
-  handleInTurn(KNOWLEDGE_ADD_CHANNEL, ignored, async (_request, sender) => {
+  handle(KNOWLEDGE_ADD_CHANNEL, ignored, async (_request, sender) => {
     const [folder] = await pickFolders(desktop, sender, "Add knowledge folder");
     if (folder === undefined) return knowledgeFolders.listKnowledge();
-    const sources = await knowledgeFolders.addKnowledgeRoot(folder);
-    await followFolderChange(services);
-    return sources;
+    return enqueue(KNOWLEDGE_ADD_CHANNEL, async () => {
+      const sources = await knowledgeFolders.addKnowledgeRoot(folder);
+      await followFolderChange(services);
+      return sources;
+    });
   });
   handleInTurn(KNOWLEDGE_SET_VISIBLE_CHANNEL, parseKnowledgeVisible, ({ id, agentVisible }) =>
     knowledgeFolders.setKnowledgeVisible(id, agentVisible),

@@ -12,6 +12,7 @@ import {
 import { hasExactKeys, isOneOf, isRootId } from "../../common/checks";
 import { PROJECT_CAPABILITIES, type ProjectCapability } from "../../common/project-access";
 import type { ProjectFileRef } from "../../common/projects";
+import { enqueue } from "../core/global-queue";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
 import { parseProjectAccessAnswer } from "./access-prompts";
@@ -24,12 +25,14 @@ export function registerProjectRootRequests(services: Services): void {
   const { desktop, projectRoots } = services;
 
   handle(PROJECTS_LIST_CHANNEL, ignored, projectRoots.listProjects);
-  handleInTurn(PROJECTS_ADD_CHANNEL, ignored, async (_request, sender) => {
+  handle(PROJECTS_ADD_CHANNEL, ignored, async (_request, sender) => {
     const [folder] = await pickFolders(desktop, sender, "Add project folder");
     if (folder === undefined) return projectRoots.listProjects();
-    const projects = await projectRoots.addProjectRoot(folder);
-    await followFolderChange(services);
-    return projects;
+    return enqueue(PROJECTS_ADD_CHANNEL, async () => {
+      const projects = await projectRoots.addProjectRoot(folder);
+      await followFolderChange(services);
+      return projects;
+    });
   });
   handleInTurn(PROJECTS_SET_VISIBLE_CHANNEL, parseVisiblePayload, async ({ id, visible }) => {
     const projects = await projectRoots.setProjectVisible(id, visible);

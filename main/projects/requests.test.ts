@@ -26,7 +26,12 @@ process.env.XDG_CONFIG_HOME = join(base, "config");
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 /** Two windows whose pages have the ids 1 and 2, and dialogs that answer `picked`. */
-const state = { picked: [] as string[], done: [] as string[], left: new Set<() => void>() };
+const state = {
+  picked: [] as string[],
+  choosing: undefined as Promise<string[]> | undefined,
+  done: [] as string[],
+  left: new Set<() => void>(),
+};
 const received: Record<number, [channel: string, payload: unknown][]> = { 1: [], 2: [] };
 const windows = [1, 2].map((pageId) => ({
   pageId,
@@ -37,7 +42,7 @@ const windows = [1, 2].map((pageId) => ({
 const services = createServices({
   windows: () => windows,
   focusedWindow: () => windows[1],
-  openFolder: async () => state.picked,
+  openFolder: async () => state.choosing ?? state.picked,
   writeClipboardText: async (text: string) => void state.done.push(`copied ${text}`),
   trash: async (path: string) => rmSync(path, { recursive: true }),
   openPath: async () => "No application",
@@ -116,6 +121,29 @@ test.each<[ChannelName, unknown, string]>([
   ["vantor:estate:activate", { projectId: id, more: 1 }, "Rejected estate activate"],
 ])("%s refuses %o", async (channel, payload, refusal) => {
   await expect(ask(channel, payload as never)).rejects.toThrow(refusal);
+});
+
+test("an open dialog holds nobody up", async () => {
+  const { path, id: rootId } = await addFolder("vantor:projects:add", "busy");
+  writeFileSync(join(path, "a.txt"), "");
+  let choose = (_folders: string[]) => {};
+  state.choosing = new Promise((resolve) => {
+    choose = resolve;
+  });
+  const adding = ask("vantor:projects:add");
+  const { byteLength: _size, ...opened } = await ask("vantor:documents:open", {
+    rootId,
+    relativePath: "a.txt",
+  });
+  await ask(
+    "vantor:documents:save",
+    { ...opened, rootId, relativePath: "a.txt", text: "saved" },
+    2,
+  );
+  expect(readFileSync(join(path, "a.txt"), "utf8")).toBe("saved");
+  state.choosing = undefined;
+  choose([]);
+  expect(await adding).toHaveLength((await ask("vantor:projects:list")).length);
 });
 
 test("a window does not hear of its own changes, the others do", async () => {
