@@ -3,6 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { displayAttachments } from "../../common/user-display";
+import { openAgentHost } from "../../test/agent-host-stage";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { type ComposerInput, createComposerSession } from "./composer-session";
 
@@ -179,4 +180,28 @@ test("completes files, secrets, connections and skills", async () => {
   expect(await inserts("skill", "TID")).toEqual(["/tidy\u2063"]);
   expect(await inserts("files", "")).toEqual([]);
   expect(await inserts("file", "x".repeat(201))).toEqual([]);
+});
+
+test("the agent of another provider can read what was attached for the first one", async () => {
+  const stage = await openAgentHost();
+  const { composer, file, place } = openComposer({
+    userDataRoot: stage.userDataRoot,
+    focusedConversation: () => stage.host.status().conversationId,
+  });
+  stage.inputs.attachments = composer;
+  const { conversationId } = await stage.host.send({ mode: "ask", text: "Hello" });
+  await stage.settled();
+  place.project = (await stage.projectRoots.loadProjects())[0]?.id ?? "";
+  await composer.drop({ paths: [file("a.txt")] });
+  stage.agent.choose("claude");
+  const moved = await stage.host.send({ mode: "ask", text: "Read this" });
+  await stage.settled();
+  expect(moved.conversationId).not.toBe(conversationId);
+  const [, path = ""] = /^- a\.txt: (.*)$/m.exec(stage.agent.turns.at(-1)?.text ?? "") ?? [];
+  const { conversations } = await stage.host.history();
+  const { projectId } = conversations.at(-1) ?? {};
+  const [readable = ""] = await composer.readRoots(moved.conversationId, projectId ?? "");
+  expect(path.startsWith(`${readable}/`)).toBe(true);
+  expect(readFileSync(path, "utf8")).toBe("text");
+  expect(composer.list()).toEqual([]);
 });
