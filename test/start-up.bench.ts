@@ -1,0 +1,110 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { findBrowser } from "../desktop/find-browser";
+import { startApp } from "./app";
+import { readDebugPort } from "./debug-port";
+
+/*
+ * From the start of the process until a typed key shows in the window, against the second frame of
+ * a bare window of the same browser; and the memory of both a moment later. In turns, medians.
+ */
+const ROUNDS = 10;
+const SETTLE_MS = 3000;
+
+interface Sample {
+  ms: number;
+  megabytes: number;
+}
+
+async function measureVantor(home: string): Promise<Sample> {
+  const started = Date.now();
+  const app = await startApp({ home, waitUntilStarted: false });
+  await app.page.locator("#agent-prompt").press("v");
+  const shown = await app.page.evaluate(
+    () => new Promise<number>((done) => requestAnimationFrame(() => done(Date.now()))),
+  );
+  const sample = { ms: shown - started, megabytes: await memoryOf(app.process.pid) };
+  await app.stop();
+  return sample;
+}
+
+async function measureBareWindow(): Promise<Sample> {
+  const profile = mkdtempSync(join(tmpdir(), "v-"));
+  const started = Date.now();
+  const flags = ["--headless=new", "--no-first-run", "--disable-background-networking"];
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const page = "data:text/html,<textarea autofocus></textarea>";
+  const child = spawn(
+    findBrowser(),
+    [...flags, ...asRoot, "--remote-debugging-port=0", `--user-data-dir=${profile}`, page],
+    { stdio: "ignore" },
+  );
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await readDebugPort(profile)}`);
+  const [window] = browser.contexts()[0]?.pages() ?? [];
+  const shown = await window?.evaluate(
+    () =>
+      new Promise<number>((done) =>
+        requestAnimationFrame(() => requestAnimationFrame(() => done(Date.now()))),
+      ),
+  );
+  const sample = { ms: (shown ?? 0) - started, megabytes: await memoryOf(child.pid) };
+  const ended = new Promise((done) => child.on("exit", done));
+  await browser.newBrowserCDPSession().then((session) => session.send("Browser.close"));
+  await ended;
+  rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  return sample;
+}
+
+/** Of a process and all that it started, shared pages divided among those who share them. */
+async function memoryOf(leader = 0): Promise<number> {
+  await new Promise((later) => setTimeout(later, SETTLE_MS));
+  const parents = new Map<number, number>();
+  for (const name of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
+    const stat = readOrEmpty(`/proc/${name}/stat`);
+    parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(")")).split(" ")[2]));
+  }
+  const belongs = (pid: number): boolean =>
+    pid === leader || (pid > 1 && belongs(parents.get(pid) ?? 0));
+  const kilobytes = [...parents.keys()]
+    .filter(belongs)
+    .map((pid) =>
+      Number(/^Pss:\s+(\d+)/m.exec(readOrEmpty(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0),
+    );
+  return kilobytes.reduce((sum, each) => sum + each, 0) / 1024;
+}
+
+function readOrEmpty(file: string) {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+function median(numbers: number[]) {
+  return numbers.sort((one, other) => one - other)[Math.floor(numbers.length / 2)] ?? 0;
+}
+
+const home = mkdtempSync(join(tmpdir(), "v-"));
+const samples: { vantor: Sample; bare: Sample }[] = [];
+await measureVantor(home);
+for (let round = 0; round < ROUNDS; round += 1) {
+  samples.push({ vantor: await measureVantor(home), bare: await measureBareWindow() });
+}
+const of = (who: "vantor" | "bare", what: keyof Sample) =>
+  median(samples.map((sample) => sample[who][what]));
+for (const [label, what, unit, aim] of [
+  ["first typed key shown", "ms", "ms", 2],
+  ["idle memory", "megabytes", "MB", 1.5],
+] as const) {
+  const [vantor, bare] = [of("vantor", what), of("bare", what)];
+  const ratio = (vantor / bare).toFixed(2);
+  console.log(
+    `${label}: ${Math.round(vantor)} ${unit}, a bare window ${Math.round(bare)} ${unit}, ratio ${ratio} (aim ${aim})`,
+  );
+}
+rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+process.exit();
