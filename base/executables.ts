@@ -3,7 +3,7 @@ import path from "node:path";
 
 const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
 
-export interface SearchOptions {
+interface SearchOptions {
   platform?: NodeJS.Platform;
   /** Windows: the endings of programs. */
   pathExt?: string | undefined;
@@ -40,7 +40,7 @@ export function joinedPath(platform: NodeJS.Platform, ...pieces: readonly string
   return (platform === "win32" ? path.win32 : path.posix).join(...pieces);
 }
 
-export interface SpawnCommand {
+interface SpawnCommand {
   file: string;
   args: string[];
 }

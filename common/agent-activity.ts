@@ -74,7 +74,7 @@ export function activityLabel(text: string): string {
 }
 
 /** Empty for phases that say no more than that the turn runs. */
-export function providerActivityPhase(phase: string): string {
+function providerActivityPhase(phase: string): string {
   const label = activityLabel(phase).trim();
   return label === "Working" || label === "Processing" ? "" : label;
 }
@@ -107,17 +107,12 @@ const APPROVAL_METHODS = [
   "execCommandApproval",
 ];
 
-export function isAgentApprovalMethod(method: string): boolean {
+function isAgentApprovalMethod(method: string): boolean {
   return APPROVAL_METHODS.includes(method);
 }
 
 /** Folds one notification of the Codex app-server. */
-export function applyCodex(
-  activity: AgentActivity,
-  method: string,
-  params: unknown,
-  now: number,
-): void {
+function applyCodex(activity: AgentActivity, method: string, params: unknown, now: number): void {
   if (isAgentApprovalMethod(method)) {
     activity.providerPhase = "Waiting for approval";
   } else if (method === "error") {

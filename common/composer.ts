@@ -1,5 +1,5 @@
 export const COMPLETION_KINDS = ["file", "vault", "connection", "skill"] as const;
-export type CompletionKind = (typeof COMPLETION_KINDS)[number];
+type CompletionKind = (typeof COMPLETION_KINDS)[number];
 
 export const MAX_COMPLETION_QUERY = 200;
 

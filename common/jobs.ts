@@ -50,7 +50,7 @@ export interface MemoryContext {
   failure: string;
 }
 
-export interface MemoryContextItem {
+interface MemoryContextItem {
   id: string;
   title: string;
   kind: string;

@@ -15,7 +15,7 @@ export interface DisplayAttachment {
   image: boolean;
 }
 
-export interface UserDisplay {
+interface UserDisplay {
   /** The user's own words. */
   text: string;
   attachments: DisplayAttachment[];
@@ -97,7 +97,7 @@ export function redactAttachmentPaths(text: string): string {
 export const isAttachmentId = isUuid;
 
 /** Copies are named `file-<id>` or `paste-<id>`, with or without an ending. */
-export function attachmentIdFromName(path: string): string {
+function attachmentIdFromName(path: string): string {
   const name = path.split(/[/\\]/).at(-1) ?? "";
   const [, id = ""] = /^(?:file|paste)-(.{36})/i.exec(name) ?? [];
   return isAttachmentId(id) ? id : "";
