@@ -48,7 +48,7 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
 
   /** One timer for the whole batch: bursts bring many thousands of changes. */
   function wait() {
-    const check = () => (Date.now() < dueAt() ? wait() : inTurn(send));
+    const check = () => (Date.now() < dueAt() ? wait() : inTurn(send).catch(console.warn));
     timer = setTimeout(check, dueAt() - Date.now()).unref();
   }
 

@@ -42,7 +42,8 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
 
   async function checkRoot(path: string, repeatMissing = false) {
     const before = found.get(path);
-    const now = await identify(path).catch(() => MISSING);
+    // A disk that has to wake up first is not gone.
+    const now = await identify(path).catch(() => before ?? MISSING);
     if (disposed) return;
     found.set(path, now);
     if (now === MISSING && (before !== MISSING || repeatMissing)) {
@@ -52,6 +53,11 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
     stopTree(path);
     if (before === MISSING) onRoot(path, "root-restored", granted);
     if (now !== MISSING) batch.add(path, true);
+  }
+
+  async function checkRoots() {
+    await Promise.all([...found.keys()].map((path) => checkRoot(path)));
+    watchOutermost();
   }
 
   function watchOutermost() {
@@ -67,10 +73,7 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
 
   function checkAgainLater() {
     timer = setTimeout(async () => {
-      await inTurn(async () => {
-        await Promise.all([...found.keys()].map((path) => checkRoot(path)));
-        watchOutermost();
-      });
+      await inTurn(checkRoots).catch(console.warn);
       if (!disposed) checkAgainLater();
     }, rootCheckMs).unref();
   }
@@ -94,6 +97,6 @@ const MISSING = "";
 
 /** Tells a folder from another one that was put in its place. */
 const identify = createFolderProbe(async (path) => {
-  const stats = await stat(path, { bigint: true });
-  return stats.isDirectory() ? `${stats.dev} ${stats.ino}` : MISSING;
+  const stats = await stat(path, { bigint: true }).catch(() => undefined);
+  return stats?.isDirectory() ? `${stats.dev} ${stats.ino}` : MISSING;
 });
