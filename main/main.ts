@@ -3,16 +3,9 @@ import { startProcessGuard } from "../base/process-guard";
 import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop } from "../desktop/desktop";
 import { claimSingleInstance } from "../desktop/single-instance";
-import { registerAgentRequests } from "./agent/requests";
 import { isPackaged, userDataRoot } from "./core/build-facts";
-import { registerCoreRequests } from "./core/core-requests";
-import { registerPlatformRequests } from "./core/platform-requests";
-import { answerRequest } from "./core/requests";
-import { mayNavigate, openWindow, registerWindowRequests } from "./core/window";
-import { registerProjectRequests } from "./projects/requests";
-import { createQuit } from "./quit";
-import { registerSecurityRequests } from "./security/requests";
-import { createServices } from "./services";
+import { mayNavigate } from "./core/navigation";
+import type { Quit } from "./quit";
 
 start().catch((error) => {
   // A window that can't open must not leave a process behind that nobody sees.
@@ -22,40 +15,34 @@ start().catch((error) => {
 
 async function start() {
   let desktop: Desktop | undefined;
+  let quit: Quit | undefined;
   const isFirst = await claimSingleInstance(userDataRoot(), () => showFirstWindow(desktop));
   if (!isFirst) return;
 
   startProcessGuard();
+  // The browser takes longest to start, so everything else is loaded meanwhile.
+  const application = import("./application");
   desktop = createBrowserDesktop({
     profileFolder: join(userDataRoot(), "browser"),
-    outFolder: join(__dirname, ".."),
-    answer: answerRequest,
+    outFolder: join(import.meta.dirname, ".."),
+    answer: async (...request) => (await application).answerRequest(...request),
     mayNavigate,
     // It opens the window's page to every program on this machine: for tests alone.
     ...(!isPackaged && { debugPort: process.env.VANTOR_DEBUG_PORT }),
-    onLastWindowClosed: () => quit.now(),
-    onBrowserGone: () => quit.now(),
+    onLastWindowClosed: end,
+    onBrowserGone: end,
   });
-  const services = createServices(desktop);
-  const quit = createQuit(services);
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => quit.now());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
+  const { createApplication } = await application;
+  const created = createApplication(desktop);
+  quit = created.quit;
+  await created.open();
+
+  function end() {
+    // Before there is anything to stop, the guard ends the browser.
+    if (quit) quit.now();
+    else process.exit(1);
   }
-
-  registerCoreRequests(services);
-  registerWindowRequests(services, quit.ifPagesAgree);
-  registerPlatformRequests(services);
-  registerProjectRequests(services);
-  registerSecurityRequests(services);
-  registerAgentRequests(services);
-
-  await services.startAutomaticLocks();
-  await openWindow(services);
-
-  // Nobody waits for what follows: the window is usable.
-  services.triggerSafeguardRescan();
-  void services.reconcileAppVantor();
-  await services.syncGrantFilesystemWatchers();
 }
 
 function showFirstWindow(desktop: Desktop | undefined) {

@@ -16,6 +16,8 @@ const UNBUNDLED_PACKAGES = [
   "trash",
 ];
 
+const REQUIRE = `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);`;
+
 export async function buildAll({ out = join(root, "out"), packaged = false } = {}) {
   const { version } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
   const define = {
@@ -43,10 +45,15 @@ export function buildForNode(out, entries, options = {}) {
     entryPoints: entries.map((entry) => join(root, entry)),
     entryNames: "[name]",
     outdir: join(out, "main"),
-    outExtension: { ".js": ".cjs" },
+    outExtension: { ".js": ".mjs" },
+    chunkNames: "parts/[name]-[hash]",
     platform: "node",
     target: "node20",
-    format: "cjs",
+    format: "esm",
+    // What is imported on demand is also read from the disk on demand.
+    splitting: true,
+    // Bundled packages of the older module kind still call it.
+    banner: { js: REQUIRE },
     // Compiled parts that their package can do without.
     external: [...UNBUNDLED_PACKAGES, "*.node"],
     ...options,

@@ -9,7 +9,7 @@ installBrowser();
 const { buildAll, root } = await import("./build.mjs");
 await buildAll();
 
-const child = spawn(process.execPath, ["--enable-source-maps", "out/main/main.cjs"], {
+const child = spawn(process.execPath, ["--enable-source-maps", "out/main/main.mjs"], {
   cwd: root,
   stdio: "inherit",
 });

@@ -42,7 +42,7 @@ export interface App {
 
 /** The whole of Vantor, without a display, on stores of its own. */
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const { env = {}, out = outFolder, program = "main.cjs" } = options;
+  const { env = {}, out = outFolder, program = "main.mjs" } = options;
   // Short, since the paths of local sockets may not be longer than 103 characters.
   const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
   const userData = join(home, "Vantor Dev");

@@ -25,7 +25,7 @@ function processesOf(home: string): string[] {
 test("a second launch shows the first window and ends; after a hard kill the next start is free", async () => {
   const app = await startApp();
   const env = { ...process.env, XDG_CONFIG_HOME: app.home };
-  const main = resolve(import.meta.dirname, "../out/main/main.cjs");
+  const main = resolve(import.meta.dirname, "../out/main/main.mjs");
   const second = spawn(process.execPath, [main], { env, stdio: "ignore" });
   const code = await new Promise((done) => second.on("exit", done));
   expect(code).toBe(0);

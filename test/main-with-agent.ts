@@ -21,7 +21,7 @@ export async function startAppWithAgent(options: AppOptions = {}): Promise<App> 
   const { out = outFolder } = options;
   // Test files run side by side, and each may start one.
   const program = `main-with-agent-${process.pid}`;
-  const ownServices = join(root, "main", "main.ts");
+  const ownServices = join(root, "main", "application.ts");
   await buildForNode(out, ["main/main.ts"], {
     entryNames: program,
     plugins: [
@@ -35,5 +35,5 @@ export async function startAppWithAgent(options: AppOptions = {}): Promise<App> 
       },
     ],
   });
-  return startApp({ ...options, program: `${program}.cjs` });
+  return startApp({ ...options, program: `${program}.mjs` });
 }

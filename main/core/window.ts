@@ -10,13 +10,7 @@ import { parseUrl } from "../../common/url";
 import type { DesktopWindow } from "../../desktop/desktop";
 import { PAGE_URL } from "../../desktop/page-files";
 import type { Services } from "../services";
-import {
-  BLANK_WINDOW_QUERY_KEY,
-  BLANK_WINDOW_QUERY_VALUE,
-  decideIpcSender,
-  pageUrlsFor,
-  rememberPage,
-} from "./app-sender";
+import { BLANK_WINDOW_QUERY_KEY, BLANK_WINDOW_QUERY_VALUE, rememberPage } from "./app-sender";
 import { enqueue } from "./global-queue";
 import { handle, ignored } from "./requests";
 import { boundsOnVisibleDisplay } from "./window-bounds";
@@ -66,20 +60,6 @@ function keepBounds(window: DesktopWindow, { settings }: Services) {
     timer = setTimeout(save, BOUNDS_DEBOUNCE_MS);
   });
   window.onClosed(save);
-}
-
-/** The page stays what it is; a frame in it may show the local memory engine and nothing else. */
-export function mayNavigate(url: string, isMainFrame: boolean): boolean {
-  if (isMainFrame) {
-    const claim = { isMainFrame, senderFrameUrl: url, allowedPageUrls: pageUrlsFor(PAGE_URL) };
-    return decideIpcSender(claim) === "allow";
-  }
-  const address = parseUrl(url);
-  return (
-    address?.origin === "http://127.0.0.1:8765" &&
-    address.username === "" &&
-    address.password === ""
-  );
 }
 
 export function registerWindowRequests(services: Services, quit: () => void): void {

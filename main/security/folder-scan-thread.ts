@@ -5,7 +5,7 @@ import { type FolderScanOutcome, type FolderScanRequest, scanFolder } from "./fo
 
 /** Runs `scanFolder` in a thread of its own. */
 export function scanFolderInThread(request: FolderScanRequest): Promise<FolderScanOutcome> {
-  const program = join(__dirname, "folder-scan.worker.cjs");
+  const program = join(import.meta.dirname, "folder-scan.worker.mjs");
   // The build puts it beside the main process. Unit tests run the sources, where there is none.
   if (!existsSync(program)) return scanFolder(request);
   return new Promise((resolve, reject) => {

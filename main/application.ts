@@ -1,0 +1,36 @@
+import type { Desktop } from "../desktop/desktop";
+import { registerAgentRequests } from "./agent/requests";
+import { registerCoreRequests } from "./core/core-requests";
+import { registerPlatformRequests } from "./core/platform-requests";
+import { openWindow, registerWindowRequests } from "./core/window";
+import { registerProjectRequests } from "./projects/requests";
+import { createQuit } from "./quit";
+import { registerSecurityRequests } from "./security/requests";
+import { createServices } from "./services";
+
+export { answerRequest } from "./core/requests";
+
+/** Every service and request of the main process, on a desktop that may still be starting. */
+export function createApplication(desktop: Desktop) {
+  const services = createServices(desktop);
+  const quit = createQuit(services);
+
+  registerCoreRequests(services);
+  registerWindowRequests(services, quit.ifPagesAgree);
+  registerPlatformRequests(services);
+  registerProjectRequests(services);
+  registerSecurityRequests(services);
+  registerAgentRequests(services);
+
+  async function open() {
+    await services.startAutomaticLocks();
+    await openWindow(services);
+
+    // Nobody waits for what follows: the window is usable.
+    services.triggerSafeguardRescan();
+    void services.reconcileAppVantor();
+    await services.syncGrantFilesystemWatchers();
+  }
+
+  return { quit, open };
+}
