@@ -11,7 +11,6 @@ import { createThemeShow } from "../shell/theme";
 import { showTruncatedText } from "../shell/truncated-text";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
-import { applyPlatformChrome } from "./platform-chrome";
 import { createSubagentPolicy } from "./subagent-policy";
 import { wireAbout } from "./wire-about";
 import { wireChat } from "./wire-chat";
@@ -37,9 +36,9 @@ import { createWorkspace } from "./workspace";
  * reach the others through `panels`, and puts there what others may do with it.
  */
 export async function startPage(): Promise<void> {
-  const platform = await vantor.platform.get();
+  // Fails on a system that Vantor doesn't know. The window's frame is the system's own everywhere.
+  await vantor.platform.get();
 
-  applyPlatformChrome(platform.id);
   paintIcons();
   showTruncatedText();
   const projectAccess = installProjectAccess();
