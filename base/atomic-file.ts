@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
-import { createSerialQueue, type SerialQueue } from "./serial-queue";
 
 export const PRIVATE_FILE_MODE = 0o600;
 export const PRIVATE_DIRECTORY_MODE = 0o700;
@@ -11,7 +10,7 @@ export function appliesPosixModes(platform: NodeJS.Platform = process.platform):
 }
 
 /** Lies in the target's folder, so that the rename never crosses file systems. */
-export function temporaryPathFor(filePath: string): string {
+function temporaryPathFor(filePath: string): string {
   return `${filePath}.${process.pid}.${randomUUID()}.tmp`;
 }
 
@@ -21,8 +20,6 @@ export interface AtomicFileOptions {
    * replaced by the next write; otherwise each has a name of its own and stays.
    */
   soleWriter?: boolean;
-  /** The last moment to object: the file keeps its old content when this fails. */
-  beforeRename?(): void | Promise<void>;
 }
 
 /** Replaces the file as a whole: a reader sees the old or the new content, never a part of it. */
@@ -61,7 +58,7 @@ async function replaceFile(
   filePath: string,
   body: string | Uint8Array,
   mode: number | undefined,
-  { soleWriter, beforeRename }: AtomicFileOptions,
+  { soleWriter }: AtomicFileOptions,
 ) {
   const temporary = soleWriter ? `${filePath}.tmp` : temporaryPathFor(filePath);
   try {
@@ -74,7 +71,6 @@ async function replaceFile(
     } finally {
       await file.close();
     }
-    await beforeRename?.();
     await rename(temporary, filePath);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
@@ -89,15 +85,6 @@ async function modeOf(filePath: string): Promise<number | undefined> {
   } catch {
     return undefined;
   }
-}
-
-const queues = new Map<string, SerialQueue>();
-
-/** Writes to one path run one at a time, in the order of the calls. */
-export function writeAtomicFileSerialized(filePath: string, body: string): Promise<void> {
-  const queue = queues.get(filePath) ?? createSerialQueue();
-  queues.set(filePath, queue);
-  return queue(() => writeAtomicFile(filePath, body));
 }
 
 export async function readTextIfPresent(filePath: string): Promise<string | undefined> {

@@ -34,7 +34,9 @@ test("walks the tree by keyboard: arrows, letters, Enter", async () => {
   await expect.poll(rows).toContain("      deep.ts");
   await press("ArrowRight");
   expect((await rows())[3]).toBe("      deep.ts <");
-  await press("ArrowLeft", "ArrowLeft", "ArrowDown", "Enter");
+  await press("Shift+F10", "End");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Delete…");
+  await press("Escape", "ArrowLeft", "ArrowLeft", "ArrowDown", "Enter");
   await press("m", "a", "k", "Enter");
   expect((await told()).slice(-2)).toEqual([
     ["open", app.id, "src/A.ts", "A.ts"],

@@ -77,6 +77,7 @@ export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
   function projectRow(row: EstateRow) {
     const { projectId, git, build, memory, environment, attention, attentionDetail } = row;
     const cells = [git, build, memory, environment].map((text) => el("span", {}, text));
+    const alert = el("span", { className: "estate-attention", title: attentionDetail }, attention);
     const button = el(
       "button",
       { type: "button", className: "estate-row", onclick: () => hooks.onActivate(projectId) },
@@ -87,8 +88,12 @@ export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
         el("small", {}, detailOf(row)),
       ),
       ...cells,
-      el("span", { className: "estate-attention", title: attentionDetail }, attention),
+      alert,
     );
+    // Where the columns don't fit side by side, each value names its own.
+    for (const [index, cell] of [...cells, alert].entries()) {
+      cell.dataset.column = COLUMNS[index + 1];
+    }
     button.classList.toggle("needs-attention", needsAttention(row));
     if (projectId === activeId) button.ariaCurrent = "true";
     return button;
