@@ -4,6 +4,7 @@ import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
 import { openWindow, registerWindowRequests } from "./core/window";
 import { registerProjectRequests } from "./projects/requests";
+import { probeCodexExecutable } from "./providers/cli-discovery";
 import { createQuit } from "./quit";
 import { registerSecurityRequests } from "./security/requests";
 import { createServices } from "./services";
@@ -15,7 +16,7 @@ export function createApplication(desktop: Desktop) {
   const services = createServices(desktop);
   const quit = createQuit(services);
 
-  registerCoreRequests(services);
+  registerCoreRequests(services, probeCodexExecutable);
   registerWindowRequests(services, quit.ifPagesAgree);
   registerPlatformRequests(services);
   registerProjectRequests(services);

@@ -12,14 +12,17 @@ import { handle, handleInTurn, ignored, passOn } from "./requests";
 import { parseSettingsPatch } from "./settings-change";
 import { buildStatusStripSnapshot } from "./status-strip";
 
-export function registerCoreRequests(services: Services): void {
+export function registerCoreRequests(
+  services: Services,
+  isWorkingCodex: (file: string) => Promise<boolean>,
+): void {
   const { idleLock, requireAppearance, settings } = services;
 
   handle(SETTINGS_GET_CHANNEL, ignored, settings.load);
   handleInTurn(SETTINGS_PATCH_CHANNEL, parseSettingsPatch, async (patch) => {
     const current = await settings.load();
-    // Nothing here can tell yet whether a program is a working Codex.
-    if (patch.codexPath && patch.codexPath !== current.codexPath) {
+    const { codexPath } = patch;
+    if (codexPath && codexPath !== current.codexPath && !(await isWorkingCodex(codexPath))) {
       throw new Error("Rejected settings patch");
     }
     const changed = await settings.change(withoutStaleEffort(current, patch));

@@ -35,7 +35,7 @@ const services = createServices({
   openFile: async () => picked.splice(0),
   onPower: (event: PowerEvent, listener: () => void) => void power.set(event, listener),
 } as unknown as Desktop);
-registerCoreRequests(services);
+registerCoreRequests(services, async () => false);
 registerSecurityRequests(services);
 rememberPage(PAGE);
 
