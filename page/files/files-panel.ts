@@ -1,15 +1,17 @@
 import type { FilesystemChangePayload } from "../../common/filesystem-events";
 import type { GitLineTotals, GitStatusEntry } from "../../common/git-status";
-import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
+import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
 import { createErrorLine } from "../shell/error-line";
 import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
 import { createTreeListings, type FolderRef } from "../shell/tree-listings";
 import { filterRows, type TreeRow, treeRows } from "../shell/tree-rows";
-import { createTreeView, type RowLook } from "../shell/tree-view";
+import { createTreeView } from "../shell/tree-view";
 import { changedFolders } from "./changed-folders";
 import { createEntryActions, type EntryHooks } from "./entry-actions";
-import { type GitDecorations, indexGitDecorations } from "./git-decorations";
+import { badgeOf, emptyFilesState, isPrimary, lookOf, visibleProjects } from "./files-state";
+import { indexGitDecorations } from "./git-decorations";
 import { type GitSummaryParts, mountGitSummary } from "./git-summary";
+import { listFolder } from "./list-folder";
 import { createProjectActions } from "./project-actions";
 import { projectListRow } from "./project-list-row";
 
@@ -42,38 +44,16 @@ const MISSING_NOTE =
   "This project folder is missing on disk. Restore the folder or remove the grant, then use Refresh Files.";
 const EMPTY_NOTE = "This folder has no visible files.";
 
-interface ShownGitStatus {
-  projectId: string | null;
-  entries: readonly GitStatusEntry[] | null;
-  totals: GitLineTotals | null;
-  marks: GitDecorations;
-}
-
-const NO_GIT_STATUS: ShownGitStatus = {
-  projectId: null,
-  entries: null,
-  totals: null,
-  marks: indexGitDecorations([]),
-};
-
 /** The registered projects, and the files of those that are open. */
 export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
-  const state = {
-    projects: [] as ProjectSummary[],
-    focusedId: undefined as string | undefined,
-    /** Projects whose folder is not on the disk. */
-    missing: new Set<string>(),
-    git: NO_GIT_STATUS,
-  };
+  const state = emptyFilesState();
   let staysBlank = startBlank;
   const attempt = createErrorLine(parts.error);
-  const listings = createTreeListings(async (rootId, relativePath) =>
-    sortEntries(await vantor.files.list({ rootId, relativePath })),
-  );
+  const listings = createTreeListings(listFolder);
   const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
   const tree = createTreeView({
     host: parts.tree,
-    look,
+    look: (row) => lookOf(state, hooks.activeDocument(), row),
     isStop: ({ kind }) => kind !== "root",
     onActivate: (row) => attempt(() => activate(row)),
     onToggle: (row) => attempt(() => toggle(row)),
@@ -94,15 +74,12 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   });
 
   const projectById = (id: string) => state.projects.find((project) => project.id === id);
-  const visibleProjects = () => state.projects.filter(({ visible }) => visible);
-  const isPrimary = (id: string) => state.projects[0]?.id === id;
-  const badgeOf = (id: string) => (isPrimary(id) ? "primary" : "root");
   const projectMenu = (project: ProjectSummary) =>
-    projectActions.menu(project, isPrimary(project.id));
+    projectActions.menu(project, isPrimary(state, project.id));
 
   function paint() {
     const query = parts.filter.value.trim().toLowerCase();
-    const visible = visibleProjects();
+    const visible = visibleProjects(state);
     const hasTree = visible.some(({ id }) => id === state.focusedId);
     const listed = state.projects.filter(
       (project) => !(project.visible && hasTree) && project.name.toLowerCase().includes(query),
@@ -119,12 +96,12 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
 
   function paintGitSummary() {
     const { projectId, entries, totals } = state.git;
-    const isShown = visibleProjects().some(({ id }) => id === projectId);
+    const isShown = visibleProjects(state).some(({ id }) => id === projectId);
     gitSummary.show(isShown ? entries : null, totals);
   }
 
   function listRow(project: ProjectSummary) {
-    return projectListRow(project, badgeOf(project.id), {
+    return projectListRow(project, badgeOf(state, project.id), {
       onChoose: () => attempt(() => focus(project)),
       onMenu: (x, y) => openMenu(project.name, projectMenu(project), x, y),
     });
@@ -133,28 +110,6 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   function noteFor(projectId: string) {
     if (state.missing.has(projectId)) return MISSING_NOTE;
     return listings.get(projectId, "")?.length === 0 ? EMPTY_NOTE : undefined;
-  }
-
-  function look({ kind, rootId, relativePath }: TreeRow): RowLook {
-    const { projectId, marks } = state.git;
-    const decorations = kind === "file" ? marks.files : marks.folders;
-    const decoration = rootId === projectId ? decorations.get(relativePath) : undefined;
-    const git = decoration && { mark: `git-${decoration}`, dot: kind !== "file" };
-    if (kind === "root") return { ...projectLook(rootId), ...git };
-    const active = hooks.activeDocument();
-    const current = active?.rootId === rootId && active.relativePath === relativePath;
-    return { current, ...git };
-  }
-
-  function projectLook(id: string): RowLook {
-    const missing = state.missing.has(id) ? "Folder not found on disk" : undefined;
-    const problem = projectById(id)?.registryError ?? missing;
-    return {
-      current: id === state.focusedId,
-      badge: badgeOf(id),
-      tooltip: problem ?? (isPrimary(id) ? "Primary working directory" : undefined),
-      mark: problem && "tree-problem",
-    };
   }
 
   function openMenu(name: string, entries: PopupMenuEntry[], x: number, y: number) {
@@ -206,19 +161,20 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     for (const { id } of state.projects) if (!known.has(id)) listings.forget(id, "");
     state.projects = projects;
     state.missing = new Set(projects.filter(({ rootMissing }) => rootMissing).map(({ id }) => id));
-    if (!visibleProjects().some(({ id }) => id === state.focusedId)) state.focusedId = undefined;
+    if (!visibleProjects(state).some(({ id }) => id === state.focusedId))
+      state.focusedId = undefined;
   }
 
   async function showProjects(projects: ProjectSummary[]) {
     takeProjects(projects);
-    if (!state.focusedId) setFocus(visibleProjects()[0]);
+    if (!state.focusedId) setFocus(visibleProjects(state)[0]);
     hooks.onProjects(projects);
     await showFocused();
   }
 
   async function refresh() {
     takeProjects(await vantor.projects.list());
-    const [first] = visibleProjects();
+    const [first] = visibleProjects(state);
     if (!state.focusedId && first && !staysBlank) {
       setFocus(first);
       hooks.onFocus(first);
@@ -299,14 +255,4 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
       tree.refresh();
     },
   };
-}
-
-/** Folders first; upper and lower case count alike. */
-function sortEntries(entries: ProjectListingEntry[]): ProjectListingEntry[] {
-  const keyed = entries.map((entry) => ({ entry, key: entry.name.toUpperCase() }));
-  keyed.sort((a, b) => {
-    if (a.entry.directory !== b.entry.directory) return a.entry.directory ? -1 : 1;
-    return a.key < b.key ? -1 : Number(a.key > b.key);
-  });
-  return keyed.map(({ entry }) => entry);
 }

@@ -1,19 +1,8 @@
 import { el } from "./element";
-import { fileIcon, resolveFileIcon } from "./file-icons";
+import { createRowLayout, ROW_HEIGHT } from "./row-layout";
 import { type IsStop, parentRow, rowBeside, rowForKey, rowForText } from "./tree-navigation";
+import { drawRow, type RowLook } from "./tree-row";
 import type { TreeRow } from "./tree-rows";
-
-/** What a panel adds to the looks of a row. */
-export interface RowLook {
-  tooltip?: string;
-  badge?: string;
-  /** Colours the name. */
-  mark?: string;
-  /** Shows that the mark stands for something below. */
-  dot?: boolean;
-  /** The one that is worked on. */
-  current?: boolean;
-}
 
 export interface TreeViewOptions {
   /** Scrolls, and is the tree for those who can't see it. */
@@ -33,7 +22,6 @@ export interface TreeViewOptions {
 
 export type TreeView = ReturnType<typeof createTreeView>;
 
-const ROW_HEIGHT = 24;
 /** Drawn above and below what is seen, so that scrolling shows no gaps. */
 const SPARE_ROWS = 8;
 const TYPING_PAUSE_MS = 700;
@@ -54,10 +42,8 @@ export function createTreeView(options: TreeViewOptions) {
   const isStop: IsStop = (row) => row.kind !== "note" && (options.isStop?.(row) ?? true);
   const content = el("div", { className: "tree-rows", role: "presentation" });
   const drawn = new Map<string, DrawnRow>();
-  /** Notes run over several lines; their heights are known once they are drawn. */
-  const noteHeights = new Map<string, number>();
+  const layout = createRowLayout();
   let rows: readonly TreeRow[] = [];
-  let notes: number[] = [];
   let selected: Place | undefined;
   let selectedIndex = -1;
   let typed = "";
@@ -67,33 +53,11 @@ export function createTreeView(options: TreeViewOptions) {
   host.addEventListener("scroll", render, { passive: true });
   new ResizeObserver(render).observe(host);
 
-  function heightOf(index: number) {
-    const row = rows[index] as TreeRow;
-    return row.kind === "note" ? (noteHeights.get(rowKey(row)) ?? ROW_HEIGHT) : ROW_HEIGHT;
-  }
-
-  function topOf(index: number) {
-    let top = index * ROW_HEIGHT;
-    for (const note of notes) if (note < index) top += heightOf(note) - ROW_HEIGHT;
-    return top;
-  }
-
-  function rowAt(y: number) {
-    let [first, last] = [0, rows.length - 1];
-    while (first < last) {
-      const middle = Math.ceil((first + last) / 2);
-      if (topOf(middle) <= y) first = middle;
-      else last = middle - 1;
-    }
-    return first;
-  }
-
   function render() {
-    const first = Math.max(0, rowAt(host.scrollTop) - SPARE_ROWS);
-    const last = Math.min(rows.length, rowAt(host.scrollTop + host.clientHeight) + 1 + SPARE_ROWS);
-    const indexes = new Set(
-      Array.from({ length: Math.max(0, last - first) }, (_, at) => first + at),
-    );
+    const seen = [host.scrollTop, host.scrollTop + host.clientHeight].map(layout.rowAt);
+    const first = Math.max(0, (seen[0] ?? 0) - SPARE_ROWS);
+    const end = Math.min(rows.length, (seen[1] ?? 0) + 1 + SPARE_ROWS);
+    const indexes = new Set(Array.from({ length: end - first }, (_, at) => first + at));
     // It may have the keyboard: out of the page it would lose it.
     if (selectedIndex >= 0) indexes.add(selectedIndex);
 
@@ -106,7 +70,7 @@ export function createTreeView(options: TreeViewOptions) {
         const key = rowKey(row);
         keys.add(key);
         const element = elementFor(row, key);
-        element.style.top = `${topOf(index)}px`;
+        element.style.top = `${layout.topOf(index)}px`;
         element.tabIndex = index === selectedIndex ? 0 : -1;
         element.ariaSelected = String(index === selectedIndex);
         return element;
@@ -117,8 +81,15 @@ export function createTreeView(options: TreeViewOptions) {
       drawn.delete(key);
     }
     placeInOrder(elements);
-    if (measureNotes()) return render();
-    content.style.height = `${topOf(rows.length)}px`;
+    let isMisplaced = false;
+    // A note runs over several lines: how many is known once it is drawn.
+    for (const index of indexes) {
+      if (rows[index]?.kind !== "note") continue;
+      const height = drawn.get(rowKey(rows[index]))?.element.offsetHeight;
+      if (height && layout.measure(index, height)) isMisplaced = true;
+    }
+    if (isMisplaced) return render();
+    content.style.height = `${layout.topOf(rows.length)}px`;
     host.tabIndex = selectedIndex >= 0 ? -1 : 0;
     if (hadFocus && !host.contains(document.activeElement)) focus();
   }
@@ -141,19 +112,6 @@ export function createTreeView(options: TreeViewOptions) {
       if (element === next) next = next.nextSibling;
       else content.insertBefore(element, next);
     }
-  }
-
-  /** True when a height was not what it was taken for. */
-  function measureNotes() {
-    let changed = false;
-    for (const note of notes) {
-      const key = rowKey(rows[note] as TreeRow);
-      const height = drawn.get(key)?.element.offsetHeight;
-      if (!height || height === noteHeights.get(key)) continue;
-      noteHeights.set(key, height);
-      changed = true;
-    }
-    return changed;
   }
 
   function indexOf(place: Place | undefined) {
@@ -184,8 +142,8 @@ export function createTreeView(options: TreeViewOptions) {
   function moveTo(index: number | undefined) {
     const row = index === undefined ? undefined : rows[index];
     if (index === undefined || !row) return;
-    const top = topOf(index);
-    const bottom = top + heightOf(index);
+    const top = layout.topOf(index);
+    const bottom = top + layout.heightOf(index);
     if (top < host.scrollTop) host.scrollTop = top;
     else if (bottom > host.scrollTop + host.clientHeight)
       host.scrollTop = bottom - host.clientHeight;
@@ -265,7 +223,7 @@ export function createTreeView(options: TreeViewOptions) {
     /** Draws what changed; scroll position and keyboard stay where they are. */
     show(next: readonly TreeRow[]) {
       rows = next;
-      notes = next.flatMap((row, index) => (row.kind === "note" ? [index] : []));
+      layout.reset(next.length);
       select(selected);
     },
     /** The rows are the same but may look different. */
@@ -281,30 +239,4 @@ export function createTreeView(options: TreeViewOptions) {
 
 function rowKey({ kind, rootId, relativePath }: TreeRow) {
   return kind === "note" ? `${rootId} note` : `${rootId}\n${relativePath}`;
-}
-
-function drawRow(row: TreeRow, look: RowLook): HTMLElement {
-  if (row.kind === "note") return el("p", { className: "tree-note" }, row.name);
-  const name = el("button", { type: "button", tabIndex: -1, className: "tree-name" }, row.name);
-  name.title = look.tooltip ?? row.name;
-  const element = el(
-    "div",
-    {
-      role: "treeitem",
-      className: `tree-row tree-${row.kind}`,
-      ariaLevel: String(row.depth + 1),
-      ariaPosInSet: String(row.position),
-      ariaSetSize: String(row.siblings),
-    },
-    el("span", { className: "tree-chevron" }),
-    fileIcon(resolveFileIcon(row.name, row.kind !== "file", row.open)),
-    name,
-  );
-  element.style.setProperty("--depth", String(row.depth));
-  if (row.kind !== "file") element.ariaExpanded = String(row.open);
-  if (look.current) element.ariaCurrent = "true";
-  if (look.mark) element.classList.add(look.mark);
-  if (look.badge) element.append(el("span", { className: "tree-badge" }, look.badge));
-  if (look.dot) element.append(el("span", { className: `tree-dot ${look.mark}` }));
-  return element;
 }
