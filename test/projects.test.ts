@@ -1,24 +1,23 @@
 import { execFileSync } from "node:child_process";
 import {
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { type App, type AppOptions, startApp } from "./app";
 import { chooseInFileDialog } from "./file-dialog";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
+import { temporaryFolder } from "./temporary-folder";
 
 /** A home folder with these files in it, and one project for each of its folders. */
 function makeHome(files: Record<string, string>) {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(home, path)), { recursive: true });
     writeFileSync(join(home, path), text);
