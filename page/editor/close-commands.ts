@@ -1,16 +1,12 @@
 import { askConfirm } from "../shell/dialogs";
-import { isDirty, isUntitled } from "./document-session";
+import { isUntitled } from "./document-session";
 import type { EditorArea } from "./editor-area";
 import { withoutClosedTab } from "./split-groups";
-import type { EditorTab } from "./tab-list";
+import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 const SAVE_PATIENCE_MS = 2000;
 
 export type CloseCommands = ReturnType<typeof createCloseCommands>;
-
-export function hasUnsavedText(tab: EditorTab): boolean {
-  return !tab.readOnly && isDirty(tab.session);
-}
 
 /**
  * Only the end of a save tells whether there is something to lose. Where that takes long, because a

@@ -1,17 +1,15 @@
-const MENU_DELAY_MS = 50;
+const MENU_DELAY_MS = 100;
 
 /** Which commands are possible now, and who wants to know. */
 export function createCommandState() {
   const listeners = new Set<() => void>();
   let running = false;
-  let notified = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Menus are painted when the typed letter is on the screen, once for many. */
+  /** A closed menu can wait for a pause in the typing; an open one is painted when it opens. */
   function notifyMenuState() {
-    if (notified) return;
-    notified = true;
-    setTimeout(() => {
-      notified = false;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
       for (const listener of listeners) listener();
     }, MENU_DELAY_MS);
   }

@@ -1,11 +1,11 @@
 import type { OpenedDocument } from "../../common/documents";
 import type { FilesystemChange, FilesystemChangePayload } from "../../common/filesystem-events";
 import { userText } from "../shell/user-text";
-import { confirmDiscard, hasUnsavedText } from "./close-commands";
+import { confirmDiscard } from "./close-commands";
 import { fileNameOf, isUntitled, sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
 import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
-import type { EditorTab } from "./tab-list";
+import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 /** Keeps the open tabs in step with their files. */
 export function createDiskChanges(area: EditorArea) {

@@ -18,7 +18,7 @@ import {
   secondaryTab,
   syncPrimarySplitTab,
 } from "./split-groups";
-import { createTabList, type EditorTab, type TabConflict } from "./tab-list";
+import { createTabList, type EditorTab, hasUnsavedText, type TabConflict } from "./tab-list";
 
 export interface DocumentEdit extends ProjectFileRef {
   /** Put together when it is read, which takes a while for a large text. */
@@ -49,7 +49,7 @@ export interface EditorAreaInput {
   /** For every editor. */
   shared: Extension;
   appearance: EditorAppearance;
-  /** Draws all that stands around the texts. Called on every edit, so it must be quick. */
+  /** Draws all that stands around the texts. */
   render(): void;
   onTyped(change: TypedChange): void;
 }
@@ -58,7 +58,7 @@ export type EditorArea = ReturnType<typeof createEditorArea>;
 
 /** The open tabs and the views that show them. Every command of the editor works on these. */
 export function createEditorArea(input: EditorAreaInput) {
-  const { status, hooks, render } = input;
+  const { status, hooks } = input;
   const tabs = createTabList();
   const commandState = createCommandState();
   const panes = createEditorPanes({ ...input, onEdit, onChange: commandState.notifyMenuState });
@@ -83,7 +83,13 @@ export function createEditorArea(input: EditorAreaInput) {
       });
     }
     input.onTyped(change);
-    render();
+    // Most letters change nothing around the text.
+    if (hasUnsavedText(tab) !== tab.unsaved) render();
+  }
+
+  function render() {
+    for (const tab of tabs.all) tab.unsaved = hasUnsavedText(tab);
+    input.render();
   }
 
   function stateFor(session: DocumentSession, readOnly: boolean) {
@@ -125,7 +131,8 @@ export function createEditorArea(input: EditorAreaInput) {
     render,
 
     makeTab(session: DocumentSession, { readOnly = false } = {}): EditorTab {
-      return { session, state: stateFor(session, readOnly), preview: false, readOnly };
+      const state = stateFor(session, readOnly);
+      return { session, state, preview: false, readOnly, unsaved: false };
     },
     add(tab: EditorTab) {
       tabs.add(tab);

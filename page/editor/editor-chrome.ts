@@ -1,7 +1,6 @@
 import { el } from "../shell/element";
 import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
-import { hasUnsavedText } from "./close-commands";
 import type { EditorArea } from "./editor-area";
 import { isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
@@ -59,11 +58,11 @@ export function createEditorChrome(
   function renderToggles(tab: EditorTab | undefined) {
     const { previewToggle, markdownToggle } = parts;
     const hasOverview = tab !== undefined && !tab.diagram;
-    previewToggle.hidden = previewToggle.disabled = !hasOverview;
+    setAvailable(previewToggle, hasOverview);
     previewToggle.ariaPressed = String(hasOverview && area.preferences.showMinimap);
     if (!markdownToggle) return;
     const canSwitch = tab !== undefined && isPreviewable(tab);
-    markdownToggle.hidden = markdownToggle.disabled = !canSwitch;
+    setAvailable(markdownToggle, canSwitch);
     markdownToggle.ariaPressed = String(canSwitch && !tab.preview);
     markdownToggle.title = canSwitch && tab.preview ? "Source" : "Markdown";
     markdownToggle.ariaLabel = markdownToggle.title;
@@ -73,7 +72,7 @@ export function createEditorChrome(
     if (!tab || tab.diagram) status.clearState();
     else if (tab.readOnly) status.setState(readOnlyStatus(tab), "readonly");
     else if (tab.conflict) status.setState(conflictStatusMessage(tab.conflict), "error");
-    else if (hasUnsavedText(tab)) status.setState("Unsaved changes", "unsaved");
+    else if (tab.unsaved) status.setState("Unsaved changes", "unsaved");
     else status.clearState();
   }
 
@@ -82,7 +81,7 @@ export function createEditorChrome(
     strip.render(tabs.all, tab, (each) => ({
       name: each.session.identity.name,
       tooltip: location(each),
-      dirty: hasUnsavedText(each),
+      dirty: each.unsaved,
     }));
     renderCrumb(tab);
     renderToggles(tab);
@@ -100,6 +99,10 @@ export function createEditorChrome(
       render();
     },
   };
+}
+
+function setAvailable(button: HTMLButtonElement, isAvailable: boolean) {
+  button.hidden = button.disabled = !isAvailable;
 }
 
 function segments(relativePath: string) {

@@ -41,7 +41,8 @@ export function createEditorSurface(
     const { groupCount, horizontal } = area.split;
     const isSplit = groupCount > 1;
     splitRoot.dataset.orientation = isSplit ? (horizontal ? "column" : "row") : "none";
-    divider.hidden = secondaryPane.hidden = !isSplit;
+    divider.hidden = !isSplit;
+    secondaryPane.hidden = !isSplit;
   }
 
   function renderMinimap(tab: EditorTab | undefined) {

@@ -143,13 +143,17 @@ export function mountMinimap({ host, primary, ...input }: MinimapInput) {
     show(next: MinimapDocument) {
       host.hidden = false;
       wanted = next;
-      updateIn(shownKey === next.key && followed === next.doc ? TYPING_PAUSE_MS : 0);
+      updateIn(0);
     },
-    /** Spares the view from taking the whole text again. */
+    /** The user types: the view takes the changes alone, not the whole text again. */
     follow({ before, changes, after }: TypedChange) {
-      if (followed !== before) return;
-      waiting = waiting ? waiting.compose(changes) : changes;
-      followed = after;
+      if (wanted?.doc !== before || host.hidden) return;
+      wanted = { ...wanted, doc: after };
+      if (followed === before) {
+        waiting = waiting ? waiting.compose(changes) : changes;
+        followed = after;
+      }
+      updateIn(TYPING_PAUSE_MS);
     },
     hide() {
       host.hidden = true;

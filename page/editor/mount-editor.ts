@@ -144,7 +144,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     area.setAppearance(detail);
     minimap.setAppearance(detail);
   });
-  render();
+  area.render();
 
   return {
     ...readOnly,
@@ -169,7 +169,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     ...menus,
     subscribeMenuState: area.commandState.subscribeMenuState,
     applyEditorSettings,
-    setWorkspace: render,
+    setWorkspace: area.render,
     setBrokerLocked: chrome.setBrokerLocked,
     /** Why something that the user asked for elsewhere can't be shown here. */
     showProblem: (text: string) => area.status.setFeedback(text, "error"),

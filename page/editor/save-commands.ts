@@ -1,12 +1,11 @@
 import type { DocumentSaveRequest } from "../../common/documents";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
-import { hasUnsavedText } from "./close-commands";
 import { isUntitled, sessionAfterSave } from "./document-session";
 import { type DocumentState, fileText } from "./document-state";
 import type { EditorArea } from "./editor-area";
 import { grammarChange } from "./editor-state";
-import type { EditorTab } from "./tab-list";
+import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export const SAVED_STATUS_DISMISS_MS = 3000;
 

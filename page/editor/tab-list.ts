@@ -5,6 +5,7 @@ import { isQuickOpenPath } from "../../common/quick-open";
 import {
   type DocumentIdentity,
   type DocumentSession,
+  isDirty,
   isSameRef,
   isUntitled,
 } from "./document-session";
@@ -28,6 +29,8 @@ export interface EditorTab {
   /** The rendered document in place of its source. */
   preview: boolean;
   readOnly: boolean;
+  /** As it is drawn around the text. */
+  unsaved: boolean;
   /** The file went its own way, and the tab holds something else. */
   conflict?: TabConflict;
   diagram?: DiagramTab;
@@ -41,6 +44,10 @@ export function tabKindOf({ diagram, session }: EditorTab): TabKind {
   if (diagram) return "diagram";
   if (isUntitled(session.identity)) return "untitled";
   return isRootId(session.identity.rootId) ? "file" : "readonly";
+}
+
+export function hasUnsavedText({ readOnly, session }: EditorTab): boolean {
+  return !readOnly && isDirty(session);
 }
 
 const QUICK_OPEN_RECENT_CAP = 30;
