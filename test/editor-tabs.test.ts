@@ -10,6 +10,8 @@ test("closing a tab asks before it drops unsaved text, and gives way to its neig
   await page.click("#vantor-confirm-cancel");
   expect(await tabs()).toEqual(["a", "b, modified", "c"]);
 
+  // The browser gives the caret back a moment after the keyboard.
+  await page.waitForTimeout(100);
   await page.keyboard.type("more ");
   expect(await texts()).toEqual(["unsaved more 2"]);
   await page.click(".editor-tab[aria-selected=true] .editor-tab-close");

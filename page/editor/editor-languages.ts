@@ -15,9 +15,20 @@ const GRAMMARS: [ending: RegExp, grammar: () => LanguageSupport][] = [
   [/\.json$/, json],
   [/\.html?$/, html],
   [/\.css$/, css],
-  [/\.(md|markdown)$/, () => markdown({ base: markdownLanguage })],
+  [/\.(md|markdown)$/, () => markdown({ base: markdownLanguage, codeLanguages: fencedLanguage })],
   [/\.py$/, python],
 ];
+
+const FENCE_NAMES: Partial<Record<string, string>> = {
+  javascript: "js",
+  typescript: "ts",
+  python: "py",
+};
+
+/** Code blocks name their language, or an ending. */
+function fencedLanguage(info: string) {
+  return languageFor(`.${FENCE_NAMES[info] ?? info}`)?.language ?? null;
+}
 
 /** Nothing for a file that is shown as plain text. */
 export function languageFor(name: string): LanguageSupport | undefined {

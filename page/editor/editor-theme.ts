@@ -141,7 +141,9 @@ function chromeTheme(
         backgroundColor: chrome.gutter,
         color: chrome.line_no,
       },
-      ".cm-lineNumbers .cm-gutterElement": { minWidth: "40px", padding: "0 8px 0 12px" },
+      ".cm-lineNumbers .cm-gutterElement": { minWidth: "36px", padding: "0 6px 0 8px" },
+      ".cm-gutter-lint": { width: "12px" },
+      ".cm-gutter-lint .cm-gutterElement": { padding: "0" },
       ".cm-activeLine, .cm-activeLineGutter": { backgroundColor: chrome.current_line },
       ".cm-activeLineGutter": { color: dark ? syntax.text : "var(--text)" },
       "&.cm-focused .cm-matchingBracket": {
