@@ -24,6 +24,8 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   const itemFor = (command: string) => items.find((item) => item.dataset.command === command);
   const popupOf = ({ dataset }: HTMLElement) =>
     bar.querySelector<HTMLElement>(`[data-menu="${dataset.menuButton}"]`);
+  /** Has the keyboard again when the command begins: the menu that took it is gone. */
+  let cameFrom: HTMLElement | undefined;
   const openButton = () => buttons.find((button) => button.ariaExpanded === "true");
 
   function paintChecks() {
@@ -87,6 +89,7 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     const { command, editorAction } = item.dataset;
     if (item.disabled || !(command || editorAction)) return;
     close();
+    cameFrom?.focus();
     if (command) commands.run(command);
     else if (editorAction) editor.runEditorMenuAction(editorAction);
   }
@@ -121,6 +124,11 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     else open(clicked);
   });
   bar.addEventListener("keydown", moveByKey);
+  bar.addEventListener("focusin", ({ relatedTarget }) => {
+    if (relatedTarget instanceof HTMLElement && !bar.contains(relatedTarget)) {
+      cameFrom = relatedTarget;
+    }
+  });
   document.addEventListener("click", ({ target }) => {
     if (!bar.contains(target as Node)) close();
   });
