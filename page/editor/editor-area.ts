@@ -38,7 +38,7 @@ export interface EditorHooks {
   onDocumentEdit(edit: DocumentEdit): void;
 }
 
-export interface EditorAreaInput {
+interface EditorAreaInput {
   primaryHost: HTMLElement;
   secondaryHost: HTMLElement;
   /** Shows rendered documents in place of the text. */
@@ -194,7 +194,7 @@ export function createEditorArea(input: EditorAreaInput) {
 }
 
 /** Nothing for whatever agents, language servers and the file tree don't know by a path. */
-export function projectDocument({ session, readOnly }: EditorTab): ProjectFileRef | undefined {
+function projectDocument({ session, readOnly }: EditorTab): ProjectFileRef | undefined {
   const { rootId, relativePath } = session.identity;
   if (readOnly || isUntitled(session.identity) || isGrantedFile(session.identity)) return undefined;
   return { rootId, relativePath };

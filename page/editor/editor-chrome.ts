@@ -6,7 +6,7 @@ import { isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 import type { createTabStrip } from "./tab-strip";
 
-export interface ChromeParts {
+interface ChromeParts {
   crumb: HTMLElement;
   previewToggle: HTMLButtonElement;
   /** Left out where documents can't be rendered. */

@@ -1,4 +1,4 @@
-import { Compartment, type EditorState, type Extension, type StateEffect } from "@codemirror/state";
+import { Compartment, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView, highlightWhitespace } from "@codemirror/view";
 import { type EditorAppearance, editorHighlighting, editorTheme } from "./editor-theme";
 
@@ -18,10 +18,6 @@ export function looksExtension(looks: EditorLooks): Extension {
 /** Swaps the looks and nothing else: text, selection and folds stay. */
 export function changedLooks(looks: EditorLooks): StateEffect<unknown> {
   return slot.reconfigure(extensionsFor(looks));
-}
-
-export function withLooks(state: EditorState, looks: EditorLooks): EditorState {
-  return state.update({ effects: changedLooks(looks) }).state;
 }
 
 function extensionsFor({ appearance, wordWrap, showWhitespace }: EditorLooks): Extension {

@@ -5,8 +5,6 @@ import type { MenuBatchContext } from "../shell/editor-menu";
 import type { EditorArea } from "./editor-area";
 import { isEditable } from "./preview-mode";
 
-export type EditorMenuActions = ReturnType<typeof createEditorMenuActions>;
-
 /** What the menus, the palette and the right click do with the editor that has the focus. */
 export function createEditorMenuActions(area: EditorArea, commands: Record<string, () => unknown>) {
   const { tabs, panes } = area;

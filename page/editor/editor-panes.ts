@@ -18,7 +18,7 @@ const passedOn = Annotation.define<true>();
 /** An undo or redo, which the document has taken already. */
 const fromHistory = Annotation.define<true>();
 
-export interface EditorPane {
+interface EditorPane {
   host: HTMLElement;
   /** There while the pane shows a text. */
   view?: EditorView;
@@ -32,15 +32,13 @@ export interface TypedChange {
   after: Text;
 }
 
-export interface EditorPanesInput {
+interface EditorPanesInput {
   primaryHost: HTMLElement;
   secondaryHost: HTMLElement;
   onEdit(tab: EditorTab, change: TypedChange): void;
   /** A text or a selection has changed. */
   onChange(): void;
 }
-
-export type EditorPanes = ReturnType<typeof createEditorPanes>;
 
 /** The two live views. How they share a document stands in `document-state.ts`. */
 export function createEditorPanes(input: EditorPanesInput) {

@@ -61,7 +61,7 @@ export interface EditorCommands {
   stepInHistory(view: EditorView, step: StateCommand): boolean;
 }
 
-export interface EditorStateInput {
+interface EditorStateInput {
   commands: EditorCommands;
   onUpdate(update: ViewUpdate): void;
   /** Belongs to the area and stands in every editor, also in those that can't be edited. */

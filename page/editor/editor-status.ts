@@ -1,7 +1,7 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
 
-export type StatusKind = "readonly" | "unsaved" | "success" | "processing" | "error" | "info";
+type StatusKind = "readonly" | "unsaved" | "success" | "processing" | "error" | "info";
 
 const ICONS = {
   readonly: "lock",

@@ -3,7 +3,7 @@ import { minimapSurfaceVisible, type mountMinimap } from "./minimap";
 import { showsPreview } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 
-export interface SurfaceParts {
+interface SurfaceParts {
   source: HTMLElement;
   splitRoot: HTMLElement;
   divider: HTMLElement;

@@ -1,6 +1,6 @@
 import { createModalPrompt } from "./modal-prompt";
 
-export interface FileNameElements {
+interface FileNameElements {
   dialog: HTMLDialogElement;
   title: HTMLElement;
   input: HTMLInputElement;

@@ -25,11 +25,9 @@ export interface FindBarParts {
   closeButton: HTMLButtonElement;
 }
 
-export type FindDirection = "forward" | "backward";
+type FindDirection = "forward" | "backward";
 
-export type FindBar = ReturnType<typeof mountEditorFindBar>;
-
-export interface FindBarViews {
+interface FindBarViews {
   /** The one to find and replace in. */
   focused(): EditorView | undefined;
   /** Every one that marks the matches. */

@@ -4,7 +4,7 @@ import { fileIcon, resolveFileIcon } from "../shell/file-icons";
 import { fileNameOf } from "./document-session";
 import { createModalPrompt } from "./modal-prompt";
 
-export interface GoToFileElements {
+interface GoToFileElements {
   dialog: HTMLDialogElement;
   title: HTMLElement;
   query: HTMLInputElement;
@@ -21,11 +21,11 @@ export async function askGoToFile(search: Search): Promise<QuickOpenEntry | unde
 }
 
 /** -1 stands for no row. */
-export function clampGoToFileSelection(index: number, length: number): number {
+function clampGoToFileSelection(index: number, length: number): number {
   return length === 0 ? -1 : Math.max(0, Math.min(index, length - 1));
 }
 
-export function moveGoToFileSelection(index: number, delta: number, length: number): number {
+function moveGoToFileSelection(index: number, delta: number, length: number): number {
   const from = index < 0 && delta < 0 ? length : index;
   return clampGoToFileSelection(from + delta, length);
 }

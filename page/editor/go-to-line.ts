@@ -1,6 +1,6 @@
 import { createModalPrompt } from "./modal-prompt";
 
-export interface GoToLineElements {
+interface GoToLineElements {
   dialog: HTMLDialogElement;
   title: HTMLElement;
   input: HTMLInputElement;
@@ -9,7 +9,7 @@ export interface GoToLineElements {
   go: HTMLButtonElement;
 }
 
-export interface LineRequest {
+interface LineRequest {
   lineCount: number;
   currentLine: number;
 }
@@ -21,7 +21,7 @@ export async function askGoToLine(request: LineRequest): Promise<number | undefi
   return promptLine?.(request);
 }
 
-export function parseGoToLineInput(text: string): number | undefined {
+function parseGoToLineInput(text: string): number | undefined {
   const line = /^\s*\d+\s*$/.test(text) ? Number(text) : 0;
   return line >= 1 ? line : undefined;
 }

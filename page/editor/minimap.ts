@@ -14,14 +14,14 @@ export function minimapSurfaceVisible(enabled: boolean, width: number, sourceHid
   return enabled && !sourceHidden && width >= MINIMAP_MIN_SURFACE_WIDTH;
 }
 
-export interface MinimapDocument {
+interface MinimapDocument {
   /** Another document, and the overview is made anew. */
   key: string;
   name: string;
   doc: Text;
 }
 
-export interface MinimapInput {
+interface MinimapInput {
   host: HTMLElement;
   /** The view that is scrolled. */
   primary(): EditorView | undefined;

@@ -1,4 +1,4 @@
-export const MAX_EDITOR_GROUPS = 4;
+const MAX_EDITOR_GROUPS = 4;
 
 /**
  * Up to four groups over two panes. The first group is the active tab in the primary pane; of the
@@ -15,7 +15,7 @@ export interface EditorSplitState<Tab> {
   secondarySlot: number;
 }
 
-export interface SplitOutcome<Tab> {
+interface SplitOutcome<Tab> {
   /** Nothing when the split was refused. */
   state?: EditorSplitState<Tab>;
   message: string;

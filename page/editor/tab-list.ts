@@ -12,7 +12,7 @@ import {
 
 export type TabConflict = "changed" | "missing";
 
-export interface DiagramTab {
+interface DiagramTab {
   source: string;
   /** Shown again when the diagram closes. */
   returnTab: EditorTab | undefined;
@@ -38,7 +38,7 @@ export interface EditorTab {
   saving?: Promise<unknown>;
 }
 
-export type TabKind = "diagram" | "untitled" | "readonly" | "file";
+type TabKind = "diagram" | "untitled" | "readonly" | "file";
 
 export function tabKindOf({ diagram, session }: EditorTab): TabKind {
   if (diagram) return "diagram";
@@ -52,8 +52,6 @@ export function hasUnsavedText({ readOnly, session }: EditorTab): boolean {
 
 const QUICK_OPEN_RECENT_CAP = 30;
 const CLOSED_EDITOR_CAP = 20;
-
-export type TabList = ReturnType<typeof createTabList>;
 
 /** The open tabs in the order of the strip, and what was open before. Nothing of it is stored. */
 export function createTabList() {

@@ -6,7 +6,7 @@ import { type EditorTab, tabKindOf } from "./tab-list";
 type CloseAction = "close" | "close-others" | "close-right" | "close-all";
 
 /** The tabs that go, in the order of the strip. */
-export function closeTargets<Tab>(tabs: readonly Tab[], clicked: Tab, action: CloseAction): Tab[] {
+function closeTargets<Tab>(tabs: readonly Tab[], clicked: Tab, action: CloseAction): Tab[] {
   const at = tabs.indexOf(clicked);
   if (action === "close-all") return [...tabs];
   if (at < 0) return [];

@@ -6,13 +6,13 @@ import type { EditorTab } from "./tab-list";
 const MIN_TAB_WIDTH = 132;
 const MIDDLE_BUTTON = 1;
 
-export interface TabLook {
+interface TabLook {
   name: string;
   tooltip: string;
   dirty: boolean;
 }
 
-export interface TabStripInput {
+interface TabStripInput {
   strip: HTMLElement;
   previous: HTMLButtonElement;
   next: HTMLButtonElement;

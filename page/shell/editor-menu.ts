@@ -34,8 +34,7 @@ export const EDITOR_MENU_BATCH_LABELS = {
   reopenClosed: "Reopen Closed Editor",
 } as const;
 
-export type EditorMenuLabel =
-  (typeof EDITOR_MENU_BATCH_LABELS)[keyof typeof EDITOR_MENU_BATCH_LABELS];
+type EditorMenuLabel = (typeof EDITOR_MENU_BATCH_LABELS)[keyof typeof EDITOR_MENU_BATCH_LABELS];
 
 const always = () => true;
 const editable = ({ editable }: MenuBatchContext) => editable;
