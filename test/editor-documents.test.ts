@@ -24,6 +24,37 @@ test("two panes show one document, with one undo history for both", async () => 
   expect(await texts()).toEqual(Array(2).fill("left one\ntwo"));
 });
 
+test("whatever is typed in two panes, they stay alike, and undo leads back to the start", async () => {
+  const text = "function one() {\n  return [1, 2];\n}\n\nconst two = one();\n";
+  const { page, call, openFile, texts, tabs } = await openEditorStage({ "a.js": text });
+  await openFile("a.js");
+  await call("splitEditorRight");
+  const keys = [
+    ...["a", "(", "}", "Enter", "Backspace", "Delete", "Tab", "ArrowLeft", "ArrowDown"],
+    ...["Shift+ArrowUp", "Alt+ArrowDown", "Control+z", "Control+y", "Control+u", "Control+d"],
+    ...["Control+x", "Control+v", "Control+/", "Control+Alt+ArrowDown", "#editor-host"],
+    "#editor-host-secondary",
+  ];
+  const pressed: string[] = [];
+  for (let step = 0; step < 100; step += 1) {
+    const key = keys[Math.floor(Math.random() * keys.length)] as string;
+    pressed.push(key);
+    if (key.startsWith("#")) {
+      await page
+        .locator(key)
+        .locator(".cm-line")
+        .last()
+        .click({ position: { x: 5, y: 5 } });
+    } else await page.keyboard.press(key);
+    const [left, right] = await texts();
+    expect(left, pressed.join(" ")).toBe(right);
+  }
+  await page.click("#editor-host .cm-line >> nth=0");
+  for (let step = 0; step < 100; step += 1) await page.keyboard.press("Control+z");
+  expect(await texts(), pressed.join(" ")).toEqual([text, text]);
+  expect(await tabs()).toEqual(["a.js"]);
+});
+
 test("a save that is answered late keeps to its moment and its document", async () => {
   const { page, queue, files, openFile, texts, tabs } = await openEditorStage({
     "a.txt": "a",
@@ -68,7 +99,7 @@ test("closing waits for the save that was just asked for", async () => {
 });
 
 test("a file that changed on disk is shown anew where nothing would be lost", async () => {
-  const { page, push, files, call, openFile, texts, tabs } = await openEditorStage({
+  const { page, files, call, openFile, texts, tabs } = await openEditorStage({
     "a.txt": "a",
     "b.txt": "b",
     "c.txt": "c",
@@ -81,21 +112,14 @@ test("a file that changed on disk is shown anew where nothing would be lost", as
   expect(await texts()).toEqual(["unsaved c", "b"]);
 
   for (const file of ["a.txt", "b.txt", "c.txt"]) files[file] = `new ${file}`;
-  const changes = Object.keys(files).map((relativePath) => ({
-    rootId: PROJECT,
-    kind: "change",
-    relativePath,
-  }));
-  await page.evaluate(
-    (payload) => {
-      (
-        globalThis as never as { editor: { applyFilesystemSync(p: unknown): void } }
-      ).editor.applyFilesystemSync(payload);
-    },
-    { changes },
-  );
+  await call("applyFilesystemSync", {
+    changes: Object.keys(files).map((relativePath) => ({
+      rootId: PROJECT,
+      kind: "change",
+      relativePath,
+    })),
+  });
   await page.waitForSelector("text=This file changed on disk.");
   expect(await texts()).toEqual(["unsaved c", "new b.txt"]);
   expect(await tabs()).toEqual(["a.txt", "b.txt", "c.txt, modified"]);
-  void push;
 });
