@@ -1,0 +1,104 @@
+import MarkdownIt from "markdown-it";
+
+const NAMES = "script|style|iframe|object|embed|link|meta|img|svg|math";
+const SUSPICIOUS = new RegExp(`</?(?:${NAMES})\\b|\\]\\(\\s*javascript:`, "i");
+
+const blocks = new MarkdownIt({ html: false });
+
+/**
+ * Takes script links and the tags that could carry something active out of a Markdown text. The
+ * renderer escapes all HTML anyway; this keeps the remains from being shown. Code stays as it is:
+ * there the tags are what the text is about.
+ */
+export function stripDangerousHtml(source: string): string {
+  if (!SUSPICIOUS.test(source)) return source;
+  const text = source.replace(/\r\n?/g, "\n");
+  let cleaned = "";
+  let at = 0;
+  for (const [start, end] of codeRanges(text)) {
+    cleaned += withoutDangerousHtml(text.slice(at, start)) + text.slice(start, end);
+    at = end;
+  }
+  return cleaned + withoutDangerousHtml(text.slice(at));
+}
+
+function withoutDangerousHtml(text: string) {
+  let rest = withoutScriptLinks(text);
+  rest = withoutSpans(rest, /<script\b/gi, /<\/script\s*>/gi);
+  rest = withoutSpans(rest, /<style\b/gi, /<\/style\s*>/gi);
+  rest = withoutSpans(rest, new RegExp(`<(?:${NAMES})\\b`, "gi"), />/g);
+  return rest.replace(new RegExp(`</(?:${NAMES})\\s*>`, "gi"), "");
+}
+
+/** Drops each stretch from an opening to the nearest closing behind it. */
+function withoutSpans(text: string, opening: RegExp, closing: RegExp) {
+  let kept = "";
+  let at = 0;
+  for (let from = opening.exec(text); from; from = opening.exec(text)) {
+    closing.lastIndex = opening.lastIndex;
+    // One search for all: looking again for each opening could take minutes.
+    if (!closing.exec(text)) break;
+    kept += text.slice(at, from.index);
+    at = closing.lastIndex;
+    opening.lastIndex = at;
+  }
+  return kept + text.slice(at);
+}
+
+/** `[label](javascript:…)` with its label. */
+function withoutScriptLinks(text: string) {
+  let kept = "";
+  let at = 0;
+  for (const { index } of text.matchAll(/\]\(\s*javascript:/gi)) {
+    const start = text.indexOf("[", Math.max(at, text.lastIndexOf("]", index - 1) + 1));
+    const end = text.indexOf(")", index);
+    if (index < at || start < 0 || start > index || end < 0) continue;
+    kept += text.slice(at, start);
+    at = end + 1;
+  }
+  return kept + text.slice(at);
+}
+
+/** Where fenced, indented and inline code stands. */
+function codeRanges(text: string): [start: number, end: number][] {
+  const lineStarts = [0, ...[...text.matchAll(/\n/g)].map(({ index }) => index + 1)];
+  const startOf = (line: number) => lineStarts[line] ?? text.length;
+  return blocks.parse(text, {}).flatMap(({ type, map, children }) => {
+    if (!map) return [];
+    const [start, end] = [startOf(map[0]), startOf(map[1])];
+    if (type === "fence" || type === "code_block") return [[start, end]];
+    return children?.some((child) => child.type === "code_inline")
+      ? inlineCode(text, start, end)
+      : [];
+  });
+}
+
+/** Code spans begin and end with equally many backticks. */
+function inlineCode(text: string, start: number, end: number): [number, number][] {
+  const runs = [...text.slice(start, end).matchAll(/\\`|`+/g)]
+    .filter(([run]) => !run.startsWith("\\"))
+    .map((run) => ({ from: start + run.index, length: run[0].length }));
+  const spans: [number, number][] = [];
+  for (let at = 0; at < runs.length; at += 1) {
+    const opening = runs[at];
+    const closingAt = runs.findIndex(
+      ({ length }, index) => index > at && length === opening?.length,
+    );
+    const closing = runs[closingAt];
+    if (!opening || !closing) continue;
+    spans.push([opening.from, closing.from + closing.length]);
+    at = closingAt;
+  }
+  return spans;
+}
+
+const ACTIVE_TAGS = [
+  /^<\s*(?:script|img|iframe|style|link|object|embed)\b/i,
+  /\son[a-z]+\s*=/i,
+  /href\s*=\s*["']?\s*javascript:/i,
+];
+
+/** The last look at finished HTML: nothing in it may run or load anything. */
+export function hasActiveMarkup(html: string): boolean {
+  return (html.match(/<[^>]*>/g) ?? []).some((tag) => ACTIVE_TAGS.some((each) => each.test(tag)));
+}
