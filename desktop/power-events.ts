@@ -19,9 +19,8 @@ const SESSION_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate"].map(
 export async function watchPower(emit: (event: PowerEvent) => void): Promise<void> {
   if (process.platform !== "linux") return;
   // Its types leave the session's bus out.
-  const dbus = (await import("@homebridge/dbus-native")) as unknown as {
-    systemBus(): MessageBus;
-    sessionBus(): MessageBus;
+  const { default: dbus } = (await import("@homebridge/dbus-native")) as unknown as {
+    default: { systemBus(): MessageBus; sessionBus(): MessageBus };
   };
 
   function listen(openBus: () => MessageBus, signals: readonly string[]) {

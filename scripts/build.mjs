@@ -16,7 +16,12 @@ const UNBUNDLED_PACKAGES = [
   "trash",
 ];
 
-const REQUIRE = `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);`;
+// Bundled packages of the older module kind still use both names.
+const COMMONJS_NAMES = [
+  `import { createRequire } from "node:module";`,
+  "const require = createRequire(import.meta.url);",
+  "const __dirname = import.meta.dirname;",
+].join(" ");
 
 export async function buildAll({ out = join(root, "out"), packaged = false } = {}) {
   const { version } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
@@ -52,8 +57,7 @@ export function buildForNode(out, entries, options = {}) {
     format: "esm",
     // What is imported on demand is also read from the disk on demand.
     splitting: true,
-    // Bundled packages of the older module kind still call it.
-    banner: { js: REQUIRE },
+    banner: { js: COMMONJS_NAMES },
     // Compiled parts that their package can do without.
     external: [...UNBUNDLED_PACKAGES, "*.node"],
     ...options,

@@ -58,9 +58,9 @@ async function attemptOnce(
   request: HostKeyRequest,
   algorithms: ServerHostKeyAlgorithm[],
 ): Promise<Attempt> {
-  const { Client } = await import("ssh2");
+  const { default: ssh2 } = await import("ssh2");
   return new Promise((resolve) => {
-    const client = new Client();
+    const client = new ssh2.Client();
     let key: Buffer | undefined;
     const settle = (attempt: Attempt) => {
       client.destroy();

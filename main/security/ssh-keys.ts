@@ -55,9 +55,9 @@ export async function checkSshPrivateKey(content: string): Promise<SshKeyCheck> 
 
 async function parseKey(text: string): Promise<SshKeyCheck> {
   // Loaded when it is needed: it would take a noticeable part of the start-up.
-  const { utils } = await import("ssh2");
+  const { default: ssh2 } = await import("ssh2");
   try {
-    const [parsed] = [utils.parseKey(text)].flat();
+    const [parsed] = [ssh2.utils.parseKey(text)].flat();
     if (parsed instanceof Error) {
       return refused(/encrypt|passphrase/i.test(parsed.message) ? "encrypted" : "unsupported");
     }
