@@ -110,3 +110,20 @@ test("closing the window asks about unsaved text, and waits for a save", async (
   expect(disk("a.txt")).toBe("saved one");
   expect(disk("b.txt")).toBe("two");
 });
+
+test("a file that is picked by name is seen, whatever the centre showed", async () => {
+  const { page, open } = await openProject({ "a.txt": "one", "b..c.txt": "odd name" });
+  await open("b..c.txt");
+  await page.click("#title-settings");
+  await page.keyboard.press("Control+p");
+  await page.keyboard.type("tx");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("#go-to-file", { state: "hidden" });
+  await page.keyboard.press("Control+p");
+  await page.keyboard.type("a.t");
+  await page.waitForSelector("#go-to-file-list >> text=harbour / a.txt");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(".cm-line >> text=one");
+  await page.keyboard.type("typed at once ");
+  expect(await page.innerText(".cm-content")).toBe("typed at once one");
+});

@@ -36,6 +36,7 @@ const MOUNT = `
     projectName: () => "app",
     onActiveChange: () => undefined,
     onLastClosed: () => { document.body.dataset.lastClosed = ""; },
+    onFocus: () => undefined,
     onSaved: () => undefined,
     onEditorPreference: (patch) => editor.applyEditorSettings(patch),
     onDocumentEdit: () => undefined,

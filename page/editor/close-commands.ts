@@ -65,7 +65,9 @@ export function createCloseCommands(area: EditorArea) {
       await saveSettled(tab);
       if (!hasUnsavedText(tab)) continue;
       area.select(tab);
-      if (!(await confirmDiscard(tab))) return false;
+      if (await confirmDiscard(tab)) continue;
+      area.focus();
+      return false;
     }
     return true;
   }

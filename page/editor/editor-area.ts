@@ -32,6 +32,8 @@ export interface EditorHooks {
   /** A project document, or null for anything else. */
   onActiveChange(document: ProjectFileRef | null): void;
   onLastClosed(): void;
+  /** The editor is about to take the keyboard: what hides it has to give way. */
+  onFocus(): void;
   onSaved(): void;
   onEditorPreference(patch: Partial<EditorPreferences>): void;
   /** Of project documents alone. */
@@ -141,6 +143,7 @@ export function createEditorArea(input: EditorAreaInput) {
     /** The keyboard goes to what the active tab shows. */
     focus() {
       const { active } = tabs;
+      hooks.onFocus();
       if (active && (active.diagram || showsPreview(active))) input.preview.focus();
       else panes.focus(panes.primary);
     },

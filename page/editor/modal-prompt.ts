@@ -9,9 +9,12 @@ export function createModalPrompt<Answer>(
   const question = createModalQuestion<Answer>(dialog);
 
   field.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter" || event.isComposing) return;
+    if (event.isComposing) return;
+    if (event.key === "Enter") submit();
+    // Left to itself, a search field would only clear its text.
+    else if (event.key === "Escape") question.close();
+    else return;
     event.preventDefault();
-    submit();
   });
 
   return {

@@ -12,6 +12,7 @@ export function wireEditor(
   workspace: Workspace,
   onEditorPreference: EditorPreferenceCommit,
 ): void {
+  const region = requireElement("#editor-region");
   const editor = mountEditor(
     {
       crumb: requireElement("#editor-crumb"),
@@ -29,6 +30,9 @@ export function wireEditor(
       projectName: (id) => workspace.projectName(id) ?? "Folder",
       onActiveChange: workspace.showDocument,
       onLastClosed: () => findElement("#tree")?.focus(),
+      onFocus() {
+        if (region.hidden) panels.shell?.showEditor();
+      },
       onSaved: workspace.scheduleGitRefresh,
       onEditorPreference,
       onDocumentEdit: workspace.noteEdit,
