@@ -1,4 +1,5 @@
 import MarkdownIt from "markdown-it";
+import { withoutSpans } from "./remove-spans";
 
 const NAMES = "script|style|iframe|object|embed|link|meta|img|svg|math";
 const SUSPICIOUS = new RegExp(`</?(?:${NAMES})\\b|\\]\\(\\s*javascript:`, "i");
@@ -28,21 +29,6 @@ function withoutDangerousHtml(text: string) {
   rest = withoutSpans(rest, /<style\b/gi, /<\/style\s*>/gi);
   rest = withoutSpans(rest, new RegExp(`<(?:${NAMES})\\b`, "gi"), />/g);
   return rest.replace(new RegExp(`</(?:${NAMES})\\s*>`, "gi"), "");
-}
-
-/** Drops each stretch from an opening to the nearest closing behind it. */
-function withoutSpans(text: string, opening: RegExp, closing: RegExp) {
-  let kept = "";
-  let at = 0;
-  for (let from = opening.exec(text); from; from = opening.exec(text)) {
-    closing.lastIndex = opening.lastIndex;
-    // One search for all: looking again for each opening could take minutes.
-    if (!closing.exec(text)) break;
-    kept += text.slice(at, from.index);
-    at = closing.lastIndex;
-    opening.lastIndex = at;
-  }
-  return kept + text.slice(at);
 }
 
 /** `[label](javascript:…)` with its label. */

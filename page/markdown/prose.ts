@@ -1,6 +1,6 @@
 import { el } from "../shell/element";
 import { type CopyText, createCornerCopyButton } from "./corner-copy-button";
-import { renderMarkdown } from "./render-markdown";
+import { type MarkdownOptions, renderMarkdown } from "./render-markdown";
 import { endTablesAtPipelessLines } from "./table-ends";
 
 /** Containers of rendered Markdown carry it, wherever they stand. */
@@ -9,33 +9,32 @@ export const PROSE_MARKDOWN_CLASS = "memory-markdown";
 /** What no rendered document may hold, should anything of it ever get through. */
 export const STRIP_MARKDOWN_SELECTOR = "script, img, iframe, style, link, object, embed";
 
-export interface ProseOptions {
-  linkify?: boolean;
+export interface ProseOptions extends Pick<MarkdownOptions, "linkify" | "definitions"> {
   /** Gives code blocks a button that copies them. */
   copyCode?: CopyText;
 }
 
 /** Fills the host with the rendered text, or with the text itself when it can't be rendered safely. */
-export function mountProseMarkdown(
-  host: HTMLElement,
-  text: string,
-  { linkify = false, copyCode }: ProseOptions = {},
-): void {
-  const html = renderMarkdown(endTablesAtPipelessLines(text), { linkify });
-  host.classList.toggle(PROSE_MARKDOWN_CLASS, html !== "");
-  if (html === "") {
-    host.textContent = text;
-    return;
-  }
-  const template = el("template", { innerHTML: html });
-  for (const element of template.content.querySelectorAll(STRIP_MARKDOWN_SELECTOR)) {
-    element.remove();
-  }
-  host.replaceChildren(template.content);
-  if (copyCode) addCodeCopyControls(host, copyCode);
+export function mountProseMarkdown(host: HTMLElement, text: string, options?: ProseOptions): void {
+  const prose = renderProse(text, options);
+  host.classList.toggle(PROSE_MARKDOWN_CLASS, prose !== undefined);
+  host.replaceChildren(prose ?? text);
 }
 
-function addCodeCopyControls(host: HTMLElement, copy: CopyText) {
+/** Nothing when the text can't be rendered safely. */
+export function renderProse(
+  text: string,
+  { copyCode, ...options }: ProseOptions = {},
+): DocumentFragment | undefined {
+  const html = renderMarkdown(endTablesAtPipelessLines(text), options);
+  if (html === "") return undefined;
+  const { content } = el("template", { innerHTML: html });
+  for (const element of content.querySelectorAll(STRIP_MARKDOWN_SELECTOR)) element.remove();
+  if (copyCode) addCodeCopyControls(content, copyCode);
+  return content;
+}
+
+function addCodeCopyControls(host: ParentNode, copy: CopyText) {
   for (const code of host.querySelectorAll("pre > code")) {
     const block = code.parentElement;
     if (!block) continue;

@@ -1,4 +1,4 @@
-import MarkdownIt, { type Token } from "markdown-it";
+import MarkdownIt, { type Env, type Token } from "markdown-it";
 import { hasActiveMarkup, stripDangerousHtml } from "./dangerous-html";
 import { allowedHref } from "./safe-links";
 
@@ -7,6 +7,8 @@ export interface MarkdownOptions {
   localImages?: boolean;
   /** Addresses with "https://" in running text become links. */
   linkify?: boolean;
+  /** Shared by the pieces of one text: `[1]: https://…` in one of them names a target for all. */
+  definitions?: Env;
 }
 
 let withLocalImages = false;
@@ -64,7 +66,7 @@ export function renderMarkdown(source: string, options: MarkdownOptions = {}): s
   withLocalImages = options.localImages === true;
   renderer.set({ linkify: options.linkify === true });
   try {
-    const html = renderer.render(stripDangerousHtml(source));
+    const html = renderer.render(stripDangerousHtml(source), options.definitions);
     return hasActiveMarkup(html) ? "" : html;
   } finally {
     withLocalImages = false;

@@ -23,11 +23,14 @@ export interface PopupMenuOptions {
   attempt: Attempt;
   /** Escape gives the keyboard back to where the menu was opened from. */
   onEscape?: () => void;
+  /** A button that opens the menu with one click and closes it with the next. */
+  opener?: HTMLElement;
 }
 
 const EDGE = 4;
 
 let closeOpenMenu: (() => void) | undefined;
+let openedBy: HTMLElement | undefined;
 
 export function closePopupMenu(): void {
   closeOpenMenu?.();
@@ -35,8 +38,10 @@ export function closePopupMenu(): void {
 
 /** A menu that the page draws itself. One is open at most. */
 export function openPopupMenu(options: PopupMenuOptions): void {
-  const { label, entries, x, y, attempt, onEscape } = options;
+  const { label, entries, x, y, attempt, onEscape, opener } = options;
+  const isSecondClick = opener !== undefined && opener === openedBy;
   closeOpenMenu?.();
+  if (isSecondClick) return;
   const menu = el("div", { className: "popup-menu", role: "menu", ariaLabel: label });
   menu.addEventListener("contextmenu", (event) => event.preventDefault());
   if (options.width) menu.style.width = `${options.width}px`;
@@ -62,6 +67,7 @@ export function openPopupMenu(options: PopupMenuOptions): void {
     listening.abort();
     menu.remove();
     closeOpenMenu = undefined;
+    openedBy = undefined;
   }
 
   function moveFocus(event: KeyboardEvent) {
@@ -99,7 +105,8 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   document.addEventListener(
     "pointerdown",
     (event) => {
-      if (event.button === 0 && !menu.contains(event.target as Node)) close();
+      const isOutside = [menu, opener].every((each) => !each?.contains(event.target as Node));
+      if (event.button === 0 && isOutside) close();
     },
     first,
   );
@@ -114,4 +121,5 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   menu.style.top = `${Math.max(EDGE, Math.min(y, window.innerHeight - height - EDGE))}px`;
   menu.querySelector<HTMLElement>("button:enabled")?.focus();
   closeOpenMenu = close;
+  openedBy = opener;
 }
