@@ -159,6 +159,7 @@ test("one project that can't be read says so and hides no other", async () => {
   expect(await told()).toEqual([
     ["focus", "broken"],
     ["projects", "broken,app,hidden"],
+    ["focus", "app"],
     ["projects", "broken,app,hidden"],
   ]);
 });

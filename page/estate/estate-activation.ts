@@ -1,17 +1,17 @@
 export interface EstateActivationHooks {
-  reloadProjects(): Promise<unknown>;
+  /** Makes every panel follow. */
+  focusProject(projectId: string): Promise<unknown>;
   showEditor(): void;
 }
 
 /** Makes a project the one that is worked on. Answers false when the main process won't have it. */
 export async function activateEstateProject(
   projectId: string,
-  { reloadProjects, showEditor }: EstateActivationHooks,
+  { focusProject, showEditor }: EstateActivationHooks,
 ): Promise<boolean> {
   const { ok, projectId: activated, root } = await vantor.estate.activate({ projectId });
   if (!ok || activated !== projectId || root === "") return false;
-  await vantor.agent.focusGrant({ rootId: projectId });
-  await reloadProjects();
+  await focusProject(projectId);
   showEditor();
   return true;
 }

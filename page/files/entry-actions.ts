@@ -12,8 +12,9 @@ export interface EntryHooks {
   askFileName(title: string, initial: string, error?: string): Promise<string | null>;
   onTreeChanged(): void;
   onManageScope(): void;
-  onFindInFolder(relativePath: string, directory: boolean): void;
-  onSendToChat(relativePath: string): void;
+  /** These two are missing while the panel that they lead to is. */
+  onFindInFolder?: ((relativePath: string, directory: boolean) => void) | undefined;
+  onSendToChat?: ((relativePath: string) => void) | undefined;
 }
 
 interface Context {
@@ -94,14 +95,21 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
     const isFolder = row.kind === "folder";
     const folder = isFolder ? entry : { rootId, relativePath: parentPath(relativePath) };
     const { files } = vantor;
+    const { onFindInFolder, onSendToChat } = hooks;
     return [
       { label: "Manage Scope", run: hooks.onManageScope },
       "separator",
       isFolder
         ? { label: "Open Folder", run: () => open(entry) }
         : { label: "Open", run: () => hooks.openFile(rootId, relativePath, name) },
-      ...(isFolder ? [] : [{ label: "Send to Chat", run: () => hooks.onSendToChat(relativePath) }]),
-      { label: "Find in Folder", run: () => hooks.onFindInFolder(relativePath, isFolder) },
+      ...(onSendToChat && !isFolder
+        ? [{ label: "Send to Chat", run: () => onSendToChat(relativePath) }]
+        : []),
+      {
+        label: "Find in Folder",
+        enabled: onFindInFolder !== undefined,
+        run: () => onFindInFolder?.(relativePath, isFolder),
+      },
       "separator",
       { label: "New File…", run: () => create(folder, false) },
       { label: "New Folder…", run: () => create(folder, true) },

@@ -150,9 +150,13 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     await open({ rootId: project.id, relativePath: "" });
   }
 
-  function setFocus(project: ProjectSummary | undefined) {
-    state.focusedId = project?.id;
-    if (project) listings.setOpen(project.id, "", true);
+  /** The first project takes over when none is focused, here and in every other panel. */
+  function focusFirst() {
+    const [first] = visibleProjects(state);
+    if (state.focusedId || !first) return;
+    state.focusedId = first.id;
+    listings.setOpen(first.id, "", true);
+    hooks.onFocus(first);
   }
 
   /** Takes over a list of the main process. What is gone or hidden loses the focus. */
@@ -167,18 +171,14 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
 
   async function showProjects(projects: ProjectSummary[]) {
     takeProjects(projects);
-    if (!state.focusedId) setFocus(visibleProjects(state)[0]);
+    focusFirst();
     hooks.onProjects(projects);
     await showFocused();
   }
 
   async function refresh() {
     takeProjects(await vantor.projects.list());
-    const [first] = visibleProjects(state);
-    if (!state.focusedId && first && !staysBlank) {
-      setFocus(first);
-      hooks.onFocus(first);
-    }
+    if (!staysBlank) focusFirst();
     staysBlank = false;
     hooks.onProjects(state.projects);
     await showFocused();
@@ -207,7 +207,9 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     return lost;
   }
 
+  /** Other windows may have added or removed projects meanwhile. */
   async function refreshTree() {
+    await refresh();
     const lost = await reload(listings.openFolders());
     const lostProject = lost.find(({ relativePath }) => relativePath === "");
     if (lostProject) throw lostProject.failure;
@@ -238,6 +240,13 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     ready: attempt(refresh),
     refresh,
     refreshTree: () => attempt(refreshTree),
+    /** Somewhere else the user has chosen a project to work on. */
+    async focusProject(id: string) {
+      await refresh();
+      const project = projectById(id);
+      if (project?.visible) await focus(project);
+      else if (project) hooks.onFocus(project);
+    },
     applyFilesystemSync,
     async addProject() {
       await attempt(addProject);

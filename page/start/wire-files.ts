@@ -67,11 +67,18 @@ export function wireFiles(
       onProjects: workspace.showProjects,
       onManageScope: () => panels.manageScope?.open("workspace"),
       onManageAccess,
-      onFindInFolder(relativePath, directory) {
-        run("searchProject");
-        panels.git?.focusFolder(relativePath, directory);
+      // Read each time that a menu opens: the panels may be mounted later, or not at all.
+      get onFindInFolder() {
+        const { git } = panels;
+        if (!git) return undefined;
+        return (relativePath: string, directory: boolean) => {
+          run("searchProject");
+          git.focusFolder(relativePath, directory);
+        };
       },
-      onSendToChat: (relativePath) => panels.chat?.insertFileMention(relativePath),
+      get onSendToChat() {
+        return panels.chat?.insertFileMention;
+      },
       onOpenSourceControl: () => run("showScm"),
     },
     { startBlank: new URLSearchParams(location.search).get("blank") === "1" },
@@ -157,7 +164,7 @@ export function wireEstate(panels: Panels, workspace: Workspace): void {
       activeProjectId: workspace.focusedProjectId,
       async onActivate(projectId) {
         const isActive = await activateEstateProject(projectId, {
-          reloadProjects: async () => panels.files?.refresh(),
+          focusProject: async (id) => panels.files?.focusProject(id),
           showEditor: () => panels.shell?.showEditor(),
         }).catch(() => false);
         if (isActive) estate.bindActiveProject(projectId);
