@@ -8,7 +8,7 @@ import type { Panels } from "./panels";
 const SAFEGUARD_PARTS = [
   ...["#safeguard-notice", "#safeguard-notice-message", "button#safeguard-notice-view"],
   ...["button#safeguard-notice-dismiss", "dialog#safeguard-report-dialog"],
-  "#safeguard-report-body",
+  ...["#safeguard-report-body", "#safeguard-report-problem"],
 ];
 
 /** The notice of credentials in granted folders. A page without its elements has none. */
