@@ -10,7 +10,7 @@ export interface FormDialogOptions {
   primary: string;
   /** Not until something else in the dialog allows it. */
   startsDisabled?: boolean;
-  /** Gets the focus when the dialog opens. */
+  /** Gets the focus when the dialog opens; "Cancel" does when there is nothing to fill in. */
   focus?: HTMLElement;
   /** Answers a text to show in place of closing. */
   submit(): Promise<string | undefined>;
@@ -23,7 +23,7 @@ export interface FormDialog {
 
 /** A dialog for one use: it is removed with all that was typed when it closes. */
 export function openFormDialog(host: HTMLElement, options: FormDialogOptions): FormDialog {
-  const { title, body, primary, startsDisabled = false, focus, submit } = options;
+  const { title, body, primary, startsDisabled = false, submit } = options;
   const error = el("p", { className: "form-dialog-error", ariaLive: "polite" });
   const accept = el(
     "button",
@@ -31,6 +31,7 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
     primary,
   );
   const close = () => dialog.close();
+  const cancel = el("button", { type: "button", onclick: close }, "Cancel");
   const form = el(
     "form",
     { method: "dialog", className: "form-dialog" },
@@ -46,7 +47,7 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
     ),
     ...body,
     error,
-    el("footer", {}, el("button", { type: "button", onclick: close }, "Cancel"), accept),
+    el("footer", {}, cancel, accept),
   );
   const dialog = el("dialog", { ariaLabel: title, onclose: () => dialog.remove() }, form);
 
@@ -66,7 +67,7 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
 
   host.append(dialog);
   dialog.showModal();
-  focus?.focus();
+  (options.focus ?? cancel).focus();
   return {
     setError(text) {
       error.textContent = text;
