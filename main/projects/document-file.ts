@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { BigIntStats } from "node:fs";
-import { access, constants, open, rename, rm, stat } from "node:fs/promises";
+import { access, constants, lstat, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
 import { isMissing } from "./root-jail";
@@ -12,10 +12,10 @@ export function isSaveTemporary(name: string): boolean {
   return TEMPORARY_NAME.test(name);
 }
 
-/** A regular file's state on disk; nothing when there is none. */
+/** A regular file's state on disk; nothing when there is none. Paths of documents hold no links. */
 export async function statDocument(path: string): Promise<BigIntStats | undefined> {
   try {
-    const stats = await stat(path, { bigint: true });
+    const stats = await lstat(path, { bigint: true });
     if (!stats.isFile()) throw new Error("Rejected path");
     return stats;
   } catch (error) {

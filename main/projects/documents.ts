@@ -14,6 +14,8 @@ import type { ProjectFileRef } from "../../common/projects";
 import { replaceDocument, statDocument } from "./document-file";
 import { decodeDocumentText, encodeDocumentText, revisionOf } from "./document-text";
 import type { FileGrantStore } from "./file-grants";
+import { atPinnedPath, READ_NO_LINK } from "./pinned-folder";
+import { isMissing } from "./root-jail";
 
 /** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */
 const PREVIEW_HTML_BYTE_LIMIT = 8 * 1024 * 1024;
@@ -50,16 +52,30 @@ export function createDocuments(input: DocumentsInput) {
     throw new Error("Rejected path");
   }
 
-  async function readDocument(ref: ProjectFileRef, maxBytes: number): Promise<Buffer> {
-    const path = await documentPath(ref);
-    const stats = await statDocument(path);
-    if (!stats) throw new Error("Rejected path");
-    // Looked at first, and again afterwards: the file may be growing.
-    const bytes = stats.size > maxBytes ? undefined : await readFile(path);
-    if (!bytes || bytes.length > maxBytes) {
-      throw new Error(`File is larger than ${maxBytes / 1024 / 1024} MiB`);
+  /** A document whose folder is gone is as missing as one that is gone itself. */
+  async function atDocument<T>(
+    ref: ProjectFileRef,
+    { toWrite = false, missing = "" },
+    task: (path: string) => Promise<T>,
+  ): Promise<T> {
+    try {
+      return await atPinnedPath(await documentPath(ref, { toWrite }), task);
+    } catch (error) {
+      throw isMissing(error) ? new Error(missing) : error;
     }
-    return bytes;
+  }
+
+  function readDocument(ref: ProjectFileRef, maxBytes: number): Promise<Buffer> {
+    return atDocument(ref, { missing: "Rejected path" }, async (path) => {
+      const stats = await statDocument(path);
+      if (!stats) throw new Error("Rejected path");
+      // Looked at first, and again afterwards: the file may be growing.
+      const bytes = stats.size > maxBytes ? undefined : await readFile(path, READ_NO_LINK);
+      if (!bytes || bytes.length > maxBytes) {
+        throw new Error(`File is larger than ${maxBytes / 1024 / 1024} MiB`);
+      }
+      return bytes;
+    });
   }
 
   async function openDocument(ref: ProjectFileRef): Promise<OpenedDocument> {
@@ -83,28 +99,33 @@ export function createDocuments(input: DocumentsInput) {
     return { ...decodeDocumentText(bytes, { lenient: true }), ...shown };
   }
 
-  async function saveDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
-    const path = await documentPath(request, { toWrite: true });
-    const before = await statDocument(path);
-    if (!before && request.revision !== EMPTY_FILE_REVISION) {
-      throw new Error("File no longer exists on disk");
-    }
-    if (before) {
-      // Nothing that large was ever opened, so it needs no reading to know that it is another.
-      const bytes = before.size > PREVIEW_HTML_BYTE_LIMIT ? undefined : await readFile(path);
-      if (!bytes || revisionOf(bytes) !== request.revision) throw new Error("File changed on disk");
-      // The text came from a lenient reading: written back, it would destroy every such letter.
-      decodeDocumentText(bytes);
-    }
-    return write(path, request, before);
+  function saveDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
+    const missing = "File no longer exists on disk";
+    return atDocument(request, { toWrite: true, missing }, async (path) => {
+      const before = await statDocument(path);
+      if (!before && request.revision !== EMPTY_FILE_REVISION) throw new Error(missing);
+      if (before) {
+        // Nothing that large was ever opened, so it needs no reading to know that it is another.
+        const isOther = before.size > PREVIEW_HTML_BYTE_LIMIT;
+        const bytes = isOther ? undefined : await readFile(path, READ_NO_LINK);
+        if (!bytes || revisionOf(bytes) !== request.revision) {
+          throw new Error("File changed on disk");
+        }
+        // The text came from a lenient reading: written back, it would destroy every such letter.
+        decodeDocumentText(bytes);
+      }
+      return write(path, request, before);
+    });
   }
 
   /** Replaces whatever is there, for a user who was asked. */
-  async function overwriteDocument(
+  function overwriteDocument(
     request: Omit<DocumentSaveRequest, "revision">,
   ): Promise<DocumentSaved> {
-    const path = await documentPath(request, { toWrite: true });
-    return write(path, request, await statDocument(path));
+    const missing = "File no longer exists on disk";
+    return atDocument(request, { toWrite: true, missing }, async (path) =>
+      write(path, request, await statDocument(path)),
+    );
   }
 
   async function write(

@@ -1,7 +1,8 @@
-import { lstat, mkdir, rename, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join, normalize, relative } from "node:path";
 import { containsAbsolutePath } from "../../base/path-containment";
 import type { FileCreateRequest, FileRenameRequest, ProjectFileRef } from "../../common/projects";
+import { inPinnedFolder } from "./pinned-folder";
 import type { ProjectRoots } from "./project-roots";
 import { isMissing } from "./root-jail";
 
@@ -15,12 +16,13 @@ export function createFileOperations({
   async function createProjectEntry(request: FileCreateRequest): Promise<string> {
     const { rootId, parentRelativePath, name, directory } = request;
     const parent = await resolveProjectPath({ rootId, relativePath: parentRelativePath });
-    if (!(await stat(parent)).isDirectory()) throw new Error("Rejected path");
-    const path = join(parent, name);
-    await refuseTaken(path);
-    if (directory) await mkdir(path);
-    else await writeFile(path, "", { flag: "wx" });
-    return path;
+    await inPinnedFolder(parent, async (folder) => {
+      const path = join(folder, name);
+      await refuseTaken(path);
+      if (directory) await mkdir(path);
+      else await writeFile(path, "", { flag: "wx" });
+    });
+    return join(parent, name);
   }
 
   /**
@@ -40,10 +42,12 @@ export function createFileOperations({
     const path = await entryPath(request);
     const target = join(dirname(path), newName);
     if (target === path) return [];
-    await refuseTaken(target);
     const root = await resolveProjectPath({ rootId, relativePath: "" });
-    if (relative(root, target).startsWith("..")) throw new Error("Rejected path");
-    await rename(path, target);
+    await inPinnedFolder(dirname(path), async (folder) => {
+      await refuseTaken(join(folder, newName));
+      if (relative(root, target).startsWith("..")) throw new Error("Rejected path");
+      await rename(join(folder, basename(path)), join(folder, newName));
+    });
     return [path, target];
   }
 

@@ -1,9 +1,10 @@
-import { realpath, stat } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isUuid } from "../../common/checks";
 import type { KnowledgeFileRef, KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectListingEntry } from "../../common/projects";
 import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
+import { inPinnedFolder } from "./pinned-folder";
 import {
   compareNames,
   existingFolder,
@@ -48,8 +49,8 @@ export function createKnowledgeFolders(userDataRoot: string) {
 
   async function listKnowledgeFiles(ref: KnowledgeFileRef): Promise<ProjectListingEntry[]> {
     const folder = await resolveKnowledgePath(ref);
-    if (!(await stat(folder)).isDirectory()) throw new Error("Rejected path");
-    const entries = await listInside(await sourceFolder(ref.id), folder);
+    const root = await sourceFolder(ref.id);
+    const entries = await inPinnedFolder(folder, (pinned) => listInside(root, pinned));
     return entries.sort(
       (one, other) =>
         Number(other.directory) - Number(one.directory) || compareNames(one.name, other.name),

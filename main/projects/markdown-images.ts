@@ -1,10 +1,11 @@
-import { readFile, stat } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import type {
   MarkdownImageRequest,
   MarkdownImageResult,
   ProjectFileRef,
 } from "../../common/projects";
+import { atPinnedPath, READ_NO_LINK } from "./pinned-folder";
 
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
 const MAX_TARGET_LENGTH = 2048;
@@ -21,15 +22,20 @@ export async function loadMarkdownImage(
     const folder = posix.dirname(documentPath.replaceAll("\\", "/"));
     const relativePath = posix.join(folder, relativeTarget);
     const path = await resolveProjectPath({ rootId, relativePath });
-    const stats = await stat(path);
-    if (!stats.isFile() || stats.size > MAX_IMAGE_BYTES) return { available: false };
-    const bytes = await readFile(path);
-    const type = bytes.length > MAX_IMAGE_BYTES ? undefined : imageType(bytes);
-    if (type === undefined) return { available: false };
+    const bytes = await atPinnedPath(path, readImage);
+    const type = bytes && imageType(bytes);
+    if (!bytes || type === undefined) return { available: false };
     return { available: true, dataUrl: `data:${type};base64,${bytes.toString("base64")}` };
   } catch {
     return { available: false };
   }
+}
+
+async function readImage(path: string): Promise<Buffer | undefined> {
+  const stats = await lstat(path);
+  if (!stats.isFile() || stats.size > MAX_IMAGE_BYTES) return undefined;
+  const bytes = await readFile(path, READ_NO_LINK);
+  return bytes.length > MAX_IMAGE_BYTES ? undefined : bytes;
 }
 
 function safeRelativeTarget(target: string): string | undefined {

@@ -4,6 +4,7 @@ import { isRootId } from "../../common/checks";
 import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
 import { createFolderProbe } from "./folder-probe";
 import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
+import { inPinnedFolder } from "./pinned-folder";
 import { folderNameOf, readProjectIdentity } from "./project-metadata";
 import { compareNames, isMissing, listInside, realFolder, resolveInside } from "./root-jail";
 
@@ -32,8 +33,8 @@ export function createProjectRoots(userDataRoot: string) {
   async function listProjectFiles(ref: ProjectFileRef): Promise<ProjectListingEntry[]> {
     const root = await rootPath(ref.rootId);
     const folder = await resolveInside(root, ref.relativePath);
-    if (!(await stat(folder)).isDirectory()) throw new Error("Rejected path");
-    const entries = await listInside(await realFolder(root), folder);
+    const realRoot = await realFolder(root);
+    const entries = await inPinnedFolder(folder, (pinned) => listInside(realRoot, pinned));
     return entries.sort((one, other) => compareNames(one.name, other.name));
   }
 

@@ -1,0 +1,52 @@
+import { constants, existsSync } from "node:fs";
+import { open, readlink, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+/** Linux names an open folder by a path that leads to it wherever it is moved. */
+const OPEN_FILES = "/proc/self/fd";
+const canPin = existsSync(OPEN_FILES);
+
+/** Opens a folder only to name it, which takes no right to read it. Node has no name for this. */
+const O_PATH = 0o10000000;
+
+/**
+ * Hands over a path to the folder that stands at this real path now. Whoever works in a project
+ * can swap its folders for links at any moment, also between a check and what follows it; through
+ * the path that is handed over nothing leads elsewhere.
+ */
+export async function inPinnedFolder<T>(
+  folder: string,
+  task: (folder: string) => Promise<T>,
+): Promise<T> {
+  if (!canPin) {
+    requireSame(await realpath(folder), folder);
+    return task(folder);
+  }
+  const handle = await open(folder, O_PATH | constants.O_DIRECTORY).catch((error) => {
+    throw error.code === "ENOTDIR" ? rejected() : error;
+  });
+  try {
+    const pinned = `${OPEN_FILES}/${handle.fd}`;
+    requireSame(await readlink(pinned), folder);
+    return await task(pinned);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The same for an entry of a folder, which may be missing. */
+export function atPinnedPath<T>(path: string, task: (path: string) => Promise<T>): Promise<T> {
+  return inPinnedFolder(dirname(path), (folder) => task(join(folder, basename(path))));
+}
+
+/** For reading: the entry itself may have become a link as well. */
+export const READ_NO_LINK = { flag: constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) };
+
+/** Some disks answer in the letter case that a name was created with. */
+function requireSame(reached: string, expected: string) {
+  if (reached.toLowerCase() !== expected.toLowerCase()) throw rejected();
+}
+
+function rejected() {
+  return new Error("Rejected path");
+}
