@@ -149,6 +149,19 @@ test("forgets folders that are gone or no longer granted", async () => {
   });
 });
 
+test("looks into every granted folder, also where only letter case differs, and no other", async () => {
+  const parent = temporaryFolder();
+  const [upper, lower, other] = [join(parent, "App"), join(parent, "app"), join(parent, "other")];
+  for (const folder of [upper, lower, other]) write(folder, { "a.env": ASSIGNMENT });
+  const scope = host([upper, lower]);
+  await scope.rescanRoot(other);
+  await scope.rescan();
+  expect(Object.keys(JSON.parse(readFileSync(scope.store, "utf8")).folders)).toEqual([
+    upper,
+    lower,
+  ]);
+});
+
 test("opens a finding in the innermost project, and none outside of all", async () => {
   const outer = temporaryFolder();
   write(outer, { "inner/a.env": ASSIGNMENT, "b.env": ASSIGNMENT });

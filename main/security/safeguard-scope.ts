@@ -11,9 +11,9 @@ import {
   scopeScanReport,
 } from "../../common/safeguard-findings";
 import type { ProjectRoot } from "../projects/project-roots";
-import { existingFolder, isInside } from "../projects/root-jail";
-import type { FolderScanOutcome, FolderScanRequest } from "./folder-scan";
-import { createSafeguardStore, EMPTY_FOLDER } from "./safeguard-store";
+import { existingFolder, isInside, pathKey } from "../projects/root-jail";
+import type { FolderScanOutcome, FolderScanRequest, ScopeFolderState } from "./folder-scan";
+import { createSafeguardStore, EMPTY_FOLDER, type SafeguardScopeStore } from "./safeguard-store";
 import { stableHash } from "./stable-hash";
 
 export interface SafeguardScanPolicy {
@@ -78,7 +78,7 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
 
   async function scan(key: string, root: string) {
     const policy = await input.policy();
-    const previous = (await store.load()).folders[key] ?? EMPTY_FOLDER;
+    const previous = previousState((await store.load()).folders, key);
     const outcome = policy.enabled
       ? await input.scanFolder({ folder: root, previous, policyKey: policyKey(policy) })
       : { state: { ...previous, findings: [], cache: {} } };
@@ -94,11 +94,16 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
     publish();
   }
 
-  async function rescanAll(): Promise<void> {
+  /** The granted folders that are there, by key. */
+  async function grantedFolders(): Promise<Map<string, string>> {
     const roots = await Promise.all((await input.grantedRoots()).map(existingFolder));
-    const granted = new Map(
+    return new Map(
       roots.filter((root) => root !== undefined).map((root) => [folderKey(root), root]),
     );
+  }
+
+  async function rescanAll(): Promise<void> {
+    const granted = await grantedFolders();
     for (const key of reports.keys()) if (!granted.has(key)) reports.delete(key);
     publish();
     for (const folder of granted.values()) queue(folder);
@@ -108,16 +113,25 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
     state,
     /** Settles when the folders wait for their scan. */
     rescanAll,
+    /** Looks into no folder but the granted ones, whoever asks for it. */
     async rescanRoot(root: string): Promise<void> {
       const folder = await existingFolder(root);
-      if (folder !== undefined) queue(folder);
+      if (folder !== undefined && (await grantedFolders()).has(folderKey(folder))) queue(folder);
     },
     openFinding: (finding: FindingReference) => locateFinding(finding, input.loadProjects),
   };
 }
 
 function folderKey(folder: string): string {
-  return folder.replaceAll("\\", "/").toLowerCase().replace(/\/+$/, "");
+  return pathKey(folder).split(sep).join("/");
+}
+
+/**
+ * Older stores have every key in lower case. The user's lists are taken over from there, the cache
+ * is not: it may be that of another folder.
+ */
+function previousState(folders: SafeguardScopeStore["folders"], key: string): ScopeFolderState {
+  return folders[key] ?? { ...EMPTY_FOLDER, ...folders[key.toLowerCase()], cache: {} };
 }
 
 function policyKey({ enabled, patterns }: SafeguardScanPolicy): string {

@@ -40,7 +40,7 @@ function parseStore(document: unknown): SafeguardScopeStore {
   return {
     scan_on_git_update: stored.scan_on_git_update !== false,
     scan_on_app_load: stored.scan_on_app_load !== false,
-    folders: mapRecords(stored.folders, (key) => key.toLowerCase(), parseFolder),
+    folders: mapRecords(stored.folders, parseFolder),
   };
 }
 
@@ -50,7 +50,7 @@ function parseFolder(folder: Record<string, unknown>): ScopeFolderState {
     exclusions: textsOf(folder.exclusions),
     exceptions: textsOf(folder.exceptions),
     allow_once: textsOf(folder.allow_once),
-    cache: mapRecords(folder.cache, (key) => key, parseCacheEntry),
+    cache: mapRecords(folder.cache, parseCacheEntry),
   };
 }
 
@@ -93,11 +93,10 @@ function parseFinding(raw: unknown): SafeguardFinding | undefined {
 
 function mapRecords<T>(
   records: unknown,
-  keyOf: (key: string) => string,
   parse: (record: Record<string, unknown>) => T,
 ): Record<string, T> {
   const entries = Object.entries(recordOf(records)).filter(([, value]) => isPlainObject(value));
-  return Object.fromEntries(entries.map(([key, value]) => [keyOf(key), parse(recordOf(value))]));
+  return Object.fromEntries(entries.map(([key, value]) => [key, parse(recordOf(value))]));
 }
 
 function recordOf(value: unknown): Record<string, unknown> {
