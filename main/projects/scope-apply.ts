@@ -1,10 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { readFile, rm } from "node:fs/promises";
-import { writeAtomicFile } from "../../base/atomic-file";
 import type { ScopeTab } from "../../common/scope";
 import type { KnowledgeSource } from "./knowledge-folders";
 import type { ProjectRoot } from "./project-roots";
-import { existingFolder, isMissing, isSamePath, pathKey } from "./root-jail";
+import { existingFolder, isSamePath, pathKey } from "./root-jail";
 import type { ScopeDraft, ScopeStores } from "./scope-draft";
 
 /** What a draft makes of the stores. */
@@ -103,26 +101,4 @@ function nextRecents(
     taken.add(pathKey(path));
     return isNew;
   });
-}
-
-/** Runs a change of several files; when it fails, all of them hold again what they held before. */
-export async function changeTogether(paths: readonly string[], change: () => Promise<void>) {
-  const before = await Promise.all(
-    paths.map(async (path) => [path, await readFile(path).catch(undefinedIfMissing)] as const),
-  );
-  try {
-    await change();
-  } catch (error) {
-    for (const [path, bytes] of before) {
-      const restored = bytes
-        ? writeAtomicFile(path, bytes, { soleWriter: true })
-        : rm(path, { force: true });
-      await restored.catch(console.warn);
-    }
-    throw error;
-  }
-}
-
-function undefinedIfMissing(error: unknown): undefined {
-  if (!isMissing(error)) throw error;
 }

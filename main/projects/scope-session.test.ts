@@ -93,6 +93,29 @@ test.each(["projects", "knowledge", "scope"])(
   },
 );
 
+test("a start finds none or all of a change that a crash cut short", async () => {
+  const { userDataRoot, folder, projectRoots, knowledgeFolders, session, store } = await setUp();
+  const before = [store("projects"), store("knowledge")];
+  const draft = await session.begin();
+  await addScopeFolders(draft, "workspace", [folder("new")]);
+  removeScopeFolder(draft, "knowledge", row(draft, "knowledge", "docs"));
+  const crashed = new Promise<never>(() => undefined);
+  const start = (replaceKnowledgeSources: typeof knowledgeFolders.replaceKnowledgeSources) =>
+    createScopeSession({
+      ...{ userDataRoot, projectRoots, anyRunning: () => false },
+      knowledgeFolders: { ...knowledgeFolders, replaceKnowledgeSources },
+    });
+  void start(() => crashed).applyScopeDraft(draft);
+  await expect.poll(() => store("projects")).not.toBe(before[0]);
+  const again = start(knowledgeFolders.replaceKnowledgeSources);
+  expect([store("projects"), store("knowledge")]).toEqual(before);
+
+  expect(await again.applyScopeDraft(draft)).toMatchObject({ error: null });
+  const after = [store("projects"), store("knowledge"), store("scope")];
+  start(knowledgeFolders.replaceKnowledgeSources);
+  expect([store("projects"), store("knowledge"), store("scope")]).toEqual(after);
+});
+
 test("keeps folders that another window registered meanwhile", async () => {
   const { folder, projectRoots, session } = await setUp();
   const draft = await session.begin();

@@ -1,7 +1,7 @@
-import { join } from "node:path";
+import { createCommonChange } from "./change-together";
 import type { KnowledgeFolders } from "./knowledge-folders";
 import type { ProjectRoots } from "./project-roots";
-import { changeTogether, resolveScopeDraft } from "./scope-apply";
+import { resolveScopeDraft } from "./scope-apply";
 import { beginScopeDraft, type ScopeDraft, type ScopeStores } from "./scope-draft";
 import { createScopePrefsStore } from "./scope-prefs";
 
@@ -19,6 +19,12 @@ export type ScopeSession = ReturnType<typeof createScopeSession>;
 export function createScopeSession(input: ScopeSessionInput) {
   const { userDataRoot, projectRoots, knowledgeFolders, anyRunning } = input;
   const prefs = createScopePrefsStore(userDataRoot);
+  const stored = createCommonChange(
+    userDataRoot,
+    ["projects.json", "knowledge.json", "scope.json"],
+    "scope-undo.json",
+  );
+  stored.undoHalfDone();
   let current: ScopeDraft | undefined;
 
   async function loadStores(): Promise<ScopeStores> {
@@ -48,15 +54,12 @@ export function createScopeSession(input: ScopeSessionInput) {
   }
 
   async function save({ projects, knowledge, prefs: scopePrefs }: ScopeStores) {
-    const files = ["projects.json", "knowledge.json", "scope.json"];
-    await changeTogether(
-      files.map((file) => join(userDataRoot, file)),
-      async () => {
-        await projectRoots.replaceProjectRoots(projects);
-        await knowledgeFolders.replaceKnowledgeSources(knowledge);
-        await prefs.update(() => scopePrefs);
-      },
-    ).catch((error) => {
+    const change = stored.change(async () => {
+      await projectRoots.replaceProjectRoots(projects);
+      await knowledgeFolders.replaceKnowledgeSources(knowledge);
+      await prefs.update(() => scopePrefs);
+    });
+    await change.catch((error) => {
       console.warn("The scope could not be saved:", error);
       throw new Error("Could not apply scope.");
     });
