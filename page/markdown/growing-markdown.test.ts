@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { renderDiagramMarkdown } from "./diagram-markdown";
 import { createGrowingMarkdown } from "./growing-markdown";
 
 const BLOCKS = [
@@ -44,6 +45,32 @@ test("a text that comes line by line ends up as if it had come at once", () => {
     const some = steps.filter((_step, index) => index === steps.length - 1 || Math.random() < 0.5);
     expect(shown(some), text).toBe(shown([text]));
   }
+});
+
+test.each([
+  ["items", "7. one\n", (at: number) => `${at}. item\n\n   more of it\n`],
+  ["rows", "| a | b |\n|:-:|---|\n", (at: number) => `| ${at} | \`x\` |\n`],
+  ["lines of code", "```js\n", (at: number) => `const x${at} = "<b>";\n\n`],
+  ["lines", "", (at: number) => `Line *${at}* of a paragraph.\n`],
+])("keeps %s together when there are thousands of them", (_kind, opening, row) => {
+  const rows = Array.from({ length: 3000 }, (_row, at) => row(at + 8));
+  const closing = opening.startsWith("`") ? "```\n" : "";
+  const text = `Before\n\n${opening}${rows.join("")}${closing}\nAfter`;
+  const steps = rows.flatMap((_row, at) =>
+    at % 97 ? [] : `Before\n\n${opening}${rows.slice(0, at).join("")}`,
+  );
+  const host = document.createElement("div");
+  renderDiagramMarkdown(host, text);
+  const isCode = opening.startsWith("`");
+  const plain = (html: string) => {
+    const text = html.replace(/<\/?span[^>]*>/g, "");
+    return isCode ? text.replace(/>\s+</g, "><") : text.replace(/\s/g, "");
+  };
+  const [grown, whole] = [shown([...steps, text]), host.innerHTML].map(plain);
+  // Only where they part: both are very long.
+  const at = [...(grown ?? "")].findIndex((letter, index) => letter !== whole?.[index]);
+  expect(grown?.slice(at, at + 200)).toBe(whole?.slice(at, at + 200));
+  expect(grown?.length).toBe(whole?.length);
 });
 
 test("keeps what is drawn and draws only what is new", () => {

@@ -1,6 +1,7 @@
 import { type DiagramMarkdownHooks, segmentNode } from "./diagram-markdown";
 import { type DiagramSegment, splitBelowHeading } from "./diagram-source";
-import { startOfLastBlock } from "./last-block";
+import { createLongBlock, type LongBlock } from "./long-block";
+import { type MarkdownBlock, readBlocks } from "./markdown-blocks";
 import { PROSE_MARKDOWN_CLASS, renderProse } from "./prose";
 import { updateNodes } from "./update-nodes";
 
@@ -14,8 +15,15 @@ interface Drawn {
   node: HTMLElement;
 }
 
-/** Longer texts are drawn in pieces of about this many characters. */
-const PIECE_LENGTH = 8 * 1024;
+/** A long text is drawn in pieces of about this many characters. */
+const PIECE_LENGTH = 3 * 1024;
+const SPLITTABLE = [
+  "bullet_list_open",
+  "ordered_list_open",
+  "table_open",
+  "fence",
+  "paragraph_open",
+];
 
 /**
  * Shows a Markdown text while it is written. Each block is drawn once; only the last one is drawn
@@ -31,6 +39,8 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
   /** The block that may still grow. */
   let last: Drawn[] = [];
   let isLastTold = true;
+  /** The last block, when it is too long to be drawn whole. */
+  let long: LongBlock | undefined;
   const definitions: NonNullable<DiagramMarkdownHooks["definitions"]> = {};
   let knownDefinitions = 0;
   const proseOptions = { ...hooks, definitions };
@@ -41,17 +51,14 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     settledLength = 0;
     headingAbove = "";
     last = [];
+    long = undefined;
   }
 
-  /** The next piece that is over, or nothing when only the last block is left. */
-  function finishedPiece(): string | undefined {
-    const rest = text.length - settledLength;
-    for (let length = PIECE_LENGTH; ; length *= 2) {
-      const piece = text.slice(settledLength, settledLength + length);
-      const end = startOfLastBlock(piece);
-      if (end > 0) return piece.slice(0, end);
-      if (length >= rest) return undefined;
-    }
+  /** The next lines, about as long as asked for. */
+  function nextLines(length: number) {
+    const end = text.lastIndexOf("\n", settledLength + length - 1) + 1;
+    const isRest = settledLength + length >= text.length;
+    return { lines: text.slice(settledLength, isRest ? text.length : end), isRest };
   }
 
   function draw(piece: string): string {
@@ -59,6 +66,8 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     const before = last;
     last = segments.map((segment, index) => {
       const old = before[index];
+      if (old && JSON.stringify(old.segment) === JSON.stringify(segment)) return old;
+      isLastTold = false;
       const node = (old && grownNode(old, segment)) ?? segmentNode(segment, proseOptions);
       if (!old) host.append(node);
       else if (node !== old.node) old.node.replaceWith(node);
@@ -68,9 +77,7 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     return heading;
   }
 
-  function grownNode({ segment: old, node }: Drawn, segment: DiagramSegment) {
-    if (JSON.stringify(old) === JSON.stringify(segment)) return node;
-    isLastTold = false;
+  function grownNode({ node }: Drawn, segment: DiagramSegment) {
     const canGrow = segment.kind === "prose" && node.classList.contains(PROSE_MARKDOWN_CLASS);
     const prose = canGrow && renderProse(segment.text, proseOptions);
     if (!prose) return undefined;
@@ -85,17 +92,62 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
 
   /** Draws the next piece. True while more is left to draw. */
   function step(): boolean {
-    if (isComplete) return false;
-    const piece = finishedPiece();
-    if (last.length === 0) isLastTold = false;
-    const heading = draw(piece ?? text.slice(settledLength));
-    isComplete = piece === undefined;
-    if (piece === undefined) return false;
+    for (let length = PIECE_LENGTH; !isComplete; length *= 2) {
+      const { lines, isRest } = nextLines(length);
+      const settled = long ? drawRows(long, lines, isRest) : drawBlocks(lines, isRest);
+      settledLength += settled;
+      isComplete = isRest && settled === 0;
+      // Otherwise the lines hold no whole block: it takes more of them to draw anything.
+      if (settled > 0) return true;
+    }
+    return false;
+  }
+
+  /** Both answer how many characters are never looked at again. */
+  function drawBlocks(lines: string, isRest: boolean): number {
+    const blocks = readBlocks(lines);
+    const block = blocks.at(-1);
+    if (!block) return 0;
+    if (blocks.length > 1) {
+      headingAbove = draw(lines.slice(0, block.start));
+      endBlock();
+      return block.start;
+    }
+    const canSplit = SPLITTABLE.includes(block.type) && lines.length >= PIECE_LENGTH;
+    const end = canSplit ? endOfRows(block, lines) : 0;
+    if (!isRest && end === 0) return 0;
+    draw(lines);
+    const [part, ...others] = last;
+    if (end === 0 || !part || others.length > 0) return 0;
+    long = createLongBlock(part.node, block.type, lines, proseOptions);
+    return long ? end : 0;
+  }
+
+  function drawRows(block: LongBlock, lines: string, isRest: boolean): number {
+    if (lines === "") return 0;
+    const source = block.opening + lines;
+    const [first, next] = readBlocks(source);
+    const end = (next?.start ?? source.length) - block.opening.length;
+    if (first?.type !== block.type || end === 0 || block.endsBefore(lines)) {
+      endBlock();
+      return drawBlocks(lines, isRest);
+    }
+    block.draw(source.slice(0, next?.start));
+    isLastTold = false;
+    if (next) {
+      endBlock();
+      return end;
+    }
+    const rowsEnd = endOfRows(first, source) - block.opening.length;
+    if (rowsEnd <= 0 || (isRest && lines.length < PIECE_LENGTH)) return 0;
+    block.finishRows();
+    return rowsEnd;
+  }
+
+  function endBlock() {
     tellLast();
-    settledLength += piece.length;
-    headingAbove = heading;
     last = [];
-    return true;
+    long = undefined;
   }
 
   return {
@@ -119,4 +171,10 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
       tellLast();
     },
   };
+}
+
+/** The last item of a list can still grow, other rows are lines. */
+function endOfRows({ type, start, lastItem }: MarkdownBlock, text: string) {
+  if (!type.endsWith("list_open")) return text.length;
+  return lastItem > start ? lastItem : 0;
 }

@@ -1,9 +1,9 @@
 /**
  * Gives the host the content of another node, which is used up. What is equal already stays, with the
- * user's selection in it and whatever listens there.
+ * user's selection in it and whatever listens there. So do the first `kept` nodes, whatever they are.
  */
-export function updateNodes(host: Node, wanted: Node): void {
-  const before = [...host.childNodes];
+export function updateNodes(host: Node, wanted: Node, kept = 0): void {
+  const before = [...host.childNodes].slice(kept);
   const after = [...wanted.childNodes];
   for (const [index, node] of after.entries()) {
     const old = before[index];
