@@ -23,14 +23,26 @@ export function createLongBlock(
   /** Where rows are added, and how many of those in it are finished. */
   let newest: Element = holder;
   let finished = 0;
-  // The first lines were drawn without their last line break.
-  if (isText) beginRun(...holder.childNodes, "\n");
-  else holder.replaceChildren(...holder.children);
+  if (isText) {
+    // Drawn anew, since the blank lines at the end were left out before.
+    holder.replaceChildren();
+    beginRun();
+    draw(source);
+  } else holder.replaceChildren(...holder.children);
   finishRows();
 
+  /** Draws a piece, with its opening, behind what is finished. */
+  function draw(piece: string) {
+    const rendered = renderProse(piece, options);
+    const rows = rendered && rowsHolder(rendered);
+    if (!rows) return;
+    if (!isText) rows.replaceChildren(...rows.children);
+    updateNodes(newest, rows, finished);
+  }
+
   /** Lines have no elements of their own. Some of them together are laid out apart from the others. */
-  function beginRun(...nodes: (ChildNode | string)[]) {
-    newest = el("span", { className: "markdown-run" }, ...nodes);
+  function beginRun() {
+    newest = el("span", { className: "markdown-run" });
     holder?.append(newest);
   }
 
@@ -80,14 +92,7 @@ export function createLongBlock(
     type,
     /** Makes a piece of the block readable by itself. */
     opening: openingOf(type, source),
-    /** Draws a piece, with its opening, behind what is finished. */
-    draw(piece: string) {
-      const rendered = renderProse(piece, options);
-      const rows = rendered && rowsHolder(rendered);
-      if (!rows) return;
-      if (!isText) rows.replaceChildren(...rows.children);
-      updateNodes(newest, rows, finished);
-    },
+    draw,
     finishRows,
     /** A blank line ends a paragraph, and is no part of what comes next. */
     endsBefore: (lines: string) => type === "paragraph_open" && /^\s*\n/.test(lines),
