@@ -1,0 +1,254 @@
+import type { AgentNotice } from "../../common/agent-events";
+import type { ApprovalCard } from "../../common/approvals";
+import { el } from "../shell/element";
+import {
+  approvalReceiptText,
+  approvalScopeChoice,
+  approvalTitle,
+  showsApprovalArguments,
+} from "./approval-texts";
+
+const MAX_RECEIPTS = 6;
+const MAX_NOTICES = 4;
+const NOTICE_TEXT_LENGTH = 400;
+const NOTICE_TITLE_LENGTH = 200;
+
+export interface ApprovalHooks {
+  /** Empty when none is shown. */
+  shownConversation(): string;
+  isRunning(conversationId: string): boolean;
+  openSettings?(section: NonNullable<AgentNotice["settings"]>): void;
+  /** The keyboard goes there when the last card is gone. */
+  focusComposer(): void;
+}
+
+interface Receipt {
+  conversationId: string;
+  text: string;
+}
+
+type BlockNotice = AgentNotice & { conversationId: string };
+
+/** One open question. It keeps its element, so that a new card takes away neither tick nor focus. */
+interface CardView {
+  card: ApprovalCard;
+  element: HTMLElement;
+  update(card: ApprovalCard): void;
+}
+
+export type Approvals = ReturnType<typeof mountApprovals>;
+
+/**
+ * What waits for the user above the composer: why a tool was refused, what was decided in the
+ * running turn, and the questions of running tools.
+ */
+export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
+  const state = {
+    cards: [] as ApprovalCard[],
+    receipts: [] as Receipt[],
+    notices: [] as BlockNotice[],
+  };
+  const views = new Map<string, CardView>();
+  region.setAttribute("aria-live", "polite");
+  region.ariaLabel = "Broker approvals";
+
+  function show(cards: ApprovalCard[], takesFocus = false) {
+    state.cards = cards;
+    for (const id of views.keys()) {
+      if (!cards.some(({ approvalId }) => approvalId === id)) views.delete(id);
+    }
+    paint(takesFocus);
+  }
+
+  function paint(takesFocus = false) {
+    const shown = hooks.shownConversation();
+    const isShown = ({ conversationId }: { conversationId: string }) => conversationId === shown;
+    const hadFocus = takesFocus || region.contains(document.activeElement);
+    const receipts = hooks.isRunning(shown) ? state.receipts.filter(isShown) : [];
+    const cards = state.cards.filter((card) => card.conversationId === "" || isShown(card));
+    setChildren(region, [
+      ...state.notices.filter(isShown).map(noticeCard),
+      ...receipts.map(({ text }) => el("p", { className: "approval-receipt" }, text)),
+      ...cards.map(cardElement),
+    ]);
+    region.hidden = region.childElementCount === 0;
+    if (!hadFocus || region.contains(document.activeElement)) return;
+    const next = region.querySelector<HTMLElement>(".approval-card button");
+    if (next) next.focus();
+    else hooks.focusComposer();
+  }
+
+  function noticeCard(notice: BlockNotice) {
+    const { title, text, settings } = notice;
+    const buttons = el("div", { className: "approval-buttons" });
+    if (settings && hooks.openSettings) {
+      const open = () => hooks.openSettings?.(settings);
+      buttons.append(
+        el("button", { type: "button", className: "primary", onclick: open }, "Open settings"),
+      );
+    }
+    const dismiss = () => {
+      state.notices = state.notices.filter((each) => each !== notice);
+      paint();
+    };
+    buttons.append(el("button", { type: "button", onclick: dismiss }, "Dismiss"));
+    return el(
+      "div",
+      { className: "approval-card approval-notice", role: "group", ariaLabel: "Tool blocked" },
+      el("strong", {}, title || "Vantor did not run a tool"),
+      el("p", {}, text),
+      buttons,
+    );
+  }
+
+  function cardElement(card: ApprovalCard) {
+    const known = views.get(card.approvalId);
+    known?.update(card);
+    const view = known ?? createCard(card);
+    views.set(card.approvalId, view);
+    return view.element;
+  }
+
+  function createCard(card: ApprovalCard): CardView {
+    const conversationId = card.conversationId || hooks.shownConversation();
+    const note = el("p", { className: "approval-note" });
+    const error = el("p", { className: "approval-error", role: "status", hidden: true });
+    const scope = approvalScopeChoice(card);
+    const forJob = el("input", { type: "checkbox", disabled: !scope?.enabled });
+    const answer = (allow: boolean, properties: Partial<HTMLButtonElement>) =>
+      el("button", { type: "button", onclick: () => decide(allow), ...properties });
+    const allow = answer(true, {
+      className: "primary",
+      ariaLabel: "Allow Broker operation",
+      textContent: "Allow",
+    });
+    const block = answer(false, { ariaLabel: "Block Broker operation", textContent: "Block" });
+
+    const element = el(
+      "div",
+      { className: "approval-card", role: "group", ariaLabel: "Broker approval" },
+      el("strong", {}, approvalTitle(card)),
+      el("pre", { className: "approval-preview", tabIndex: 0 }, card.preview),
+      ...argumentsOf(card),
+      note,
+    );
+    if (scope) {
+      const label = { className: "approval-scope", title: scope.title };
+      element.append(el("label", label, forJob, ` ${scope.label}`));
+    }
+    element.append(el("div", { className: "approval-buttons" }, allow, block), error);
+
+    function setBusy(isBusy: boolean, failure = "") {
+      element.ariaBusy = String(isBusy);
+      allow.disabled = isBusy;
+      block.disabled = isBusy;
+      error.textContent = failure;
+      error.hidden = failure === "";
+    }
+
+    async function decide(isAllowed: boolean) {
+      const applyToJob = scope?.enabled === true && forJob.checked;
+      const { approvalId } = card;
+      // A disabled button loses the keyboard.
+      const hadFocus = element.contains(document.activeElement);
+      setBusy(true);
+      try {
+        const isRecorded = await vantor.agent.decideApproval({
+          ...{ approvalId, allow: isAllowed, applyToJob },
+        });
+        if (isRecorded) {
+          keepReceipt({
+            conversationId,
+            text: approvalReceiptText(card, isAllowed, applyToJob),
+          });
+          const others = state.cards.filter((each) => each.approvalId !== approvalId);
+          show(others, hadFocus);
+          return;
+        }
+        // Decided elsewhere, or withdrawn: then it is gone from the list.
+        show(await vantor.agent.approvals());
+        setBusy(false, "This choice was not accepted. Try again.");
+      } catch {
+        setBusy(false, "Could not record this choice. Try again.");
+      }
+    }
+
+    function update({ actionClass, waiting }: ApprovalCard) {
+      note.textContent = waiting
+        ? `${actionClass} · the agent is waiting`
+        : "The agent stopped waiting. Your choice applies when it sends the same request again.";
+    }
+
+    update(card);
+    return { card, element, update };
+  }
+
+  function keepReceipt(receipt: Receipt) {
+    if (!hooks.isRunning(receipt.conversationId)) return;
+    state.receipts = [...state.receipts, receipt].slice(-MAX_RECEIPTS);
+  }
+
+  vantor.agent.onApprovals((cards) => show(cards));
+  // Without an answer the region stays empty until the first change.
+  vantor.agent.approvals().then(
+    (cards) => show(cards),
+    () => undefined,
+  );
+
+  return {
+    /** After another conversation is shown. */
+    refresh: () => paint(),
+
+    /** The main process refused to run a tool. */
+    addNotice(conversationId: string, { title, text, settings }: AgentNotice) {
+      const notice = {
+        conversationId,
+        title: title.slice(0, NOTICE_TITLE_LENGTH),
+        text: text.slice(0, NOTICE_TEXT_LENGTH),
+        ...(settings && { settings }),
+      };
+      const others = state.notices.filter(
+        (each) =>
+          each.conversationId !== conversationId ||
+          each.title !== notice.title ||
+          each.text !== notice.text,
+      );
+      state.notices = [...others, notice].slice(-MAX_NOTICES);
+      paint();
+    },
+
+    /** The user sends a new message there. */
+    clearNotices(conversationId: string) {
+      state.notices = state.notices.filter((each) => each.conversationId !== conversationId);
+      paint();
+    },
+
+    /** Its turn has ended. */
+    endTurn(conversationId: string) {
+      state.receipts = state.receipts.filter((each) => each.conversationId !== conversationId);
+      paint();
+    },
+  };
+}
+
+function argumentsOf({ arguments: shown }: ApprovalCard) {
+  if (!showsApprovalArguments(shown)) return [];
+  const { text, omitted } = shown;
+  const region = { className: "approval-arguments", tabIndex: 0, role: "region" } as const;
+  // Texts of another writing direction must not turn the order of what will run.
+  const lines = el("pre", { ...region, dir: "ltr", ariaLabel: "Tool arguments" }, text);
+  if (omitted === 0) return [lines];
+  const cut = `Arguments cut off: ${omitted.toLocaleString()} more characters are not shown.`;
+  return [lines, el("p", { className: "approval-note" }, cut)];
+}
+
+/** Moves nothing that stands where it should: moving an element takes the focus from it. */
+function setChildren(host: HTMLElement, children: HTMLElement[]) {
+  for (const child of [...host.children]) {
+    if (!children.includes(child as HTMLElement)) child.remove();
+  }
+  for (const [index, child] of children.entries()) {
+    const there = host.children[index];
+    if (there !== child) host.insertBefore(child, there ?? null);
+  }
+}

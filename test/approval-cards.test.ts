@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import type { ApprovalCard } from "../common/approvals";
+import { openStage } from "./stage";
+
+const card = (id: string, more: Partial<ApprovalCard> = {}): ApprovalCard => ({
+  ...{ approvalId: id, jobId: "j", conversationId: "c", capability: "mcp.external" },
+  ...{ connection: "#tracker", actionClass: "mcp.write", toolName: "close_issue" },
+  ...{ preview: `Close ${id}`, jobScopeAvailable: true, waiting: true, createdMs: 1 },
+  ...more,
+});
+
+async function openApprovals(cards: ApprovalCard[]) {
+  const pending = { cards, accept: true, fail: false };
+  const stage = await openStage({
+    script: `
+      import { mountApprovals } from "./chat/approval-cards";
+      globalThis.running = true;
+      globalThis.approvals = mountApprovals(document.querySelector("#agent-approvals"), {
+        shownConversation: () => "c",
+        isRunning: () => globalThis.running,
+        openSettings: (section) => { document.title = section; },
+        focusComposer: () => document.querySelector("textarea").focus(),
+      });
+      document.body.dataset.ready = "";`,
+    markup: `<div id="agent-approvals" hidden></div><textarea></textarea>`,
+    answers: {
+      "vantor:agent:approvals": () => pending.cards,
+      "vantor:agent:approval-decide": () => {
+        if (pending.fail) throw new Error("Gone");
+        return pending.accept;
+      },
+    },
+  });
+  await stage.page.waitForSelector("[data-ready]");
+  const show = (next: ApprovalCard[]) => {
+    pending.cards = next;
+    return stage.push("vantor:agent:approvals-event", next);
+  };
+  return { ...stage, pending, show };
+}
+
+test("a card keeps its tick and the keyboard while others come and go", async () => {
+  const { page, sent, show, close } = await openApprovals([card("one")]);
+  const first = page.getByRole("group", { name: "Broker approval" }).first();
+  await first.getByRole("checkbox").check();
+  await first.getByRole("button", { name: "Allow" }).focus();
+  await show([card("one", { waiting: false }), card("two", { perCall: true })]);
+  await expect.poll(() => first.innerText()).toContain("The agent stopped waiting.");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => sent.at(-1)?.payload)
+    .toEqual({
+      ...{ approvalId: "one", allow: true, applyToJob: true },
+    });
+  // The next card takes the keyboard, and after the last one the composer has it again.
+  await page.getByText("Allowed for this job: mcp.write on #tracker").waitFor();
+  expect(await first.innerText()).toContain("Close two");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.getByText("Blocked once: mcp.write on #tracker").waitFor();
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
+  await close();
+});
+
+test("a refused or failed decision can be tried again", async () => {
+  const { page, pending, close } = await openApprovals([card("one")]);
+  const allow = page.getByRole("button", { name: "Allow" });
+  pending.accept = false;
+  await allow.click();
+  await page.getByText("This choice was not accepted. Try again.").waitFor();
+  pending.fail = true;
+  await allow.click();
+  await page.getByText("Could not record this choice. Try again.").waitFor();
+  pending.fail = false;
+  pending.cards = [];
+  await allow.click();
+  await allow.waitFor({ state: "detached" });
+  await close();
+});
+
+test("notices stand once, the newest last, and arguments say how much is missing", async () => {
+  const shown = { text: '{"a": 1}', omitted: 12_345 };
+  const { page, close } = await openApprovals([card("one", { arguments: shown })]);
+  await page.getByText("Arguments cut off: 12,345 more characters are not shown.").waitFor();
+  await page.evaluate(() => {
+    const { approvals } = globalThis as unknown as {
+      approvals: { addNotice(id: string, notice: object): void };
+    };
+    for (const text of ["a", "b", "c", "d", "e", "b"]) {
+      approvals.addNotice("c", { title: "", text, settings: "mcp" });
+    }
+  });
+  const notices = page.getByRole("group", { name: "Tool blocked" });
+  expect(await notices.locator("p").allInnerTexts()).toEqual(["c", "d", "e", "b"]);
+  await notices.last().getByRole("button", { name: "Open settings" }).click();
+  expect(await page.title()).toBe("mcp");
+  await notices.last().getByRole("button", { name: "Dismiss" }).click();
+  expect(await notices.count()).toBe(3);
+  await close();
+});
