@@ -1,16 +1,10 @@
 import { createHash } from "node:crypto";
+import { showDirectionControls } from "../../common/text-direction";
 import type { ApprovalRequest } from "./approval-broker";
-
-/** They would show the characters around them in another order than the one that is run. */
-const BIDI_CONTROLS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
 /** One line for a card, cut after so many code points. */
 export function approvalPreview(text: string, maxChars = 240): string {
-  const line = text
-    .replace(
-      BIDI_CONTROLS,
-      (character) => `\\u{${character.charCodeAt(0).toString(16).toUpperCase()}}`,
-    )
+  const line = showDirectionControls(text)
     .replace(/[\0-\x20\x7f]+/g, " ")
     .replace(/^ | $/g, "");
   const characters = [...line];

@@ -3,6 +3,7 @@ import {
   type SafeguardNotice,
   type ScopeFolderReport,
 } from "../../common/safeguard-findings";
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { groupSafeguardFindings } from "./finding-groups";
 import {
@@ -235,7 +236,8 @@ export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFind
 }
 
 function heading(root: string, summary: string) {
-  return el("h3", { title: root }, `${lastPathPiece(root)} · ${summary}`);
+  const name = showDirectionControls(lastPathPiece(root));
+  return el("h3", { title: root }, `${name} · ${summary}`);
 }
 
 function button(label: string, onclick: () => void) {

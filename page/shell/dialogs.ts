@@ -1,3 +1,4 @@
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "./element";
 import { createModalQuestion } from "./modal-question";
 
@@ -48,7 +49,7 @@ export function installConfirm({ dialog, message, cancel, accept }: ConfirmEleme
 
   confirm = async (text, acceptLabel) => {
     const answer = question.ask(() => {
-      message.textContent = text;
+      message.textContent = showDirectionControls(text);
       accept.textContent = acceptLabel;
     });
     return (await answer) ?? false;

@@ -1,3 +1,4 @@
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "./element";
 import { fileIcon, resolveFileIcon } from "./file-icons";
 import type { TreeRow } from "./tree-rows";
@@ -16,8 +17,9 @@ export interface RowLook {
 
 export function drawRow(row: TreeRow, look: RowLook): HTMLElement {
   if (row.kind === "note") return el("p", { className: "tree-note" }, row.name);
-  const name = el("button", { type: "button", tabIndex: -1, className: "tree-name" }, row.name);
-  name.title = look.tooltip ?? row.name;
+  const shownName = showDirectionControls(row.name);
+  const name = el("button", { type: "button", tabIndex: -1, className: "tree-name" }, shownName);
+  name.title = look.tooltip ?? shownName;
   const element = el(
     "div",
     {
