@@ -38,3 +38,11 @@ export function shortChatTitle(text: string): string {
   }
   return title;
 }
+
+const PREVIEW_LENGTH = 120;
+
+/** One line of a reply for the list of chats. */
+export function boundedConversationPreview(text: string): string {
+  const line = withoutControlCharacters(visibleAssistantText(text)).trim();
+  return line.length > PREVIEW_LENGTH ? `${line.slice(0, PREVIEW_LENGTH)}…` : line;
+}

@@ -1,5 +1,5 @@
 import type { AgentMode } from "../../common/agent-status";
-import { visibleAssistantText, withoutControlCharacters } from "../../common/chat-title";
+import { boundedConversationPreview } from "../../common/chat-title";
 import type {
   ConversationFaultView,
   ConversationTurn,
@@ -68,14 +68,6 @@ export function newConversation(
     dismissedPlanKeys: [],
     ...known,
   };
-}
-
-const PREVIEW_LENGTH = 120;
-
-/** One line of a reply for the list of chats. */
-export function boundedConversationPreview(text: string): string {
-  const line = withoutControlCharacters(visibleAssistantText(text)).trim();
-  return line.length > PREVIEW_LENGTH ? `${line.slice(0, PREVIEW_LENGTH)}…` : line;
 }
 
 /** For chats that were stored before there were previews. */

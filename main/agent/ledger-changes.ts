@@ -1,5 +1,6 @@
 import type { AgentMode } from "../../common/agent-status";
 import {
+  boundedConversationPreview,
   conversationTitleMetadata,
   shortChatTitle,
   visibleAssistantText,
@@ -7,7 +8,6 @@ import {
 import type { ConversationTurn, TurnOutcome } from "../../common/conversations";
 import { visibleUserText } from "../../common/user-display";
 import {
-  boundedConversationPreview,
   type Conversation,
   type ConversationFault,
   newConversation,

@@ -1,14 +1,12 @@
 import { AGENT_MODES } from "../../common/agent-status";
-import { conversationTitleMetadata, visibleAssistantText } from "../../common/chat-title";
-import { isOneOf, isPlainObject, isRootId } from "../../common/checks";
-import type { ConversationTurn } from "../../common/conversations";
 import {
   boundedConversationPreview,
-  type Conversation,
-  type ConversationFault,
-  legacyPreview,
-  UNTITLED,
-} from "./conversation";
+  conversationTitleMetadata,
+  visibleAssistantText,
+} from "../../common/chat-title";
+import { isOneOf, isPlainObject, isRootId } from "../../common/checks";
+import type { ConversationTurn } from "../../common/conversations";
+import { type Conversation, type ConversationFault, legacyPreview, UNTITLED } from "./conversation";
 import { durableConversationText } from "./durable-text";
 import { type Ledger, liveConversation } from "./ledger-changes";
 
