@@ -11,6 +11,8 @@ export interface BrowserSession {
     method: M,
     ...params: Commands[M]["paramsType"]
   ): Promise<Commands[M]["returnType"]>;
+  /** For what nobody waits for: a target that is gone by then is no failure. */
+  tell<M extends keyof Commands>(method: M, ...params: Commands[M]["paramsType"]): void;
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): void;
 }
 
@@ -36,12 +38,15 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+const GONE = "The window is gone";
+
 /** The debugging pipe: JSON messages, each ended by a zero byte. */
 export function connectBrowser(input: Writable, output: Readable): BrowserConnection {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, ((params: unknown) => void)[]>();
   let lastId = 0;
   let pieces: Buffer[] = [];
+  let isOpen = true;
 
   output.on("data", (chunk: Buffer) => {
     let start = 0;
@@ -54,7 +59,10 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
     }
     if (start < chunk.length) pieces.push(chunk.subarray(start));
   });
-  output.on("close", () => failAll(() => true));
+  output.on("close", () => {
+    isOpen = false;
+    failAll(() => true);
+  });
   // A write to a browser that has just died fails here. Unheard, it would end this process.
   input.on("error", () => undefined);
 
@@ -73,19 +81,22 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
     for (const [id, request] of waiting) {
       if (!isMeant(request)) continue;
       waiting.delete(id);
-      request.reject(new Error("The window is gone"));
+      request.reject(new Error(GONE));
     }
   }
 
   function session(sessionId: string | undefined): BrowserSession {
+    const send: BrowserSession["send"] = (method, ...[params]) =>
+      new Promise((resolve, reject) => {
+        if (!isOpen) return reject(new Error(GONE));
+        lastId += 1;
+        waiting.set(lastId, { sessionId, resolve, reject });
+        input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+      });
     return {
       id: sessionId,
-      send: (method, ...[params]) =>
-        new Promise((resolve, reject) => {
-          lastId += 1;
-          waiting.set(lastId, { sessionId, resolve, reject });
-          input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
-        }),
+      send,
+      tell: (...command) => void send(...command).catch(() => undefined),
       on(event, listener) {
         const key = `${sessionId ?? ""} ${event}`;
         const known = listeners.get(key) ?? [];

@@ -1,9 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Protocol } from "devtools-protocol";
-import { type BrowserProcess, startBrowser } from "./browser-process";
+import { watchPages } from "./browser-pages";
+import { startBrowser } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow } from "./browser-window";
 import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
+import { askToGiveUp } from "./give-up-question";
 import { openOutside, revealOutside } from "./open-outside";
 import { createOsEncryption } from "./os-encryption";
 import type { AnswerRequest } from "./page-bridge";
@@ -32,21 +33,19 @@ const PLAIN_QUESTION = {
   showHidden: false,
 };
 
-/** What a new window shows until its page paints: the page's own background, and no error. */
-function blankPage({ title, backgroundColor }: WindowOptions) {
-  const markup = `<title>${title}</title><body style="background:${backgroundColor}">`;
-  return `data:text/html,${encodeURIComponent(markup)}`;
-}
-
 /** The system's desktop as a Chromium browser and a few of the system's own tools provide it. */
 export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
-  const { profileFolder, outFolder, answer, mayNavigate, debugPort } = options;
+  const { profileFolder, outFolder, answer, debugPort } = options;
   const windows: BrowserWindow[] = [];
   const powerListeners: ((event: PowerEvent) => void)[] = [];
   let ending = false;
   let isPowerWatched = false;
-  /** The next page that appears belongs to whoever waits here. */
-  let expectWindow: ((target: Protocol.Target.AttachedToTargetEvent) => void) | undefined;
+
+  const mayNavigate = (url: string, frameId: string) =>
+    options.mayNavigate(
+      url,
+      windows.some(({ targetId }) => targetId === frameId),
+    );
 
   const injected = (name: string) => readFile(join(outFolder, "injected", name), "utf8");
   const bridgeScript = injected("bridge-script.js");
@@ -57,66 +56,31 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       for (const window of windows.splice(0)) window.closed();
       if (!ending) options.onBrowserGone();
     });
-    await watchTargets(process);
-    return process;
-  });
-  browser.catch(() => undefined);
-
-  async function watchTargets({ connection }: BrowserProcess) {
-    const root = connection.browser;
-    root.on("Target.attachedToTarget", (event) => {
-      const session = connection.session(event.sessionId);
-      if (event.targetInfo.type === "page" && expectWindow) {
-        expectWindow(event);
-        expectWindow = undefined;
-      } else {
-        void session.send("Runtime.runIfWaitingForDebugger").catch(() => undefined);
-        if (event.targetInfo.type === "page") {
-          // Nobody asked for it: the page tried to open a window of its own.
-          void root.send("Target.closeTarget", { targetId: event.targetInfo.targetId });
-        }
-      }
-    });
-    root.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
-      connection.forget(sessionId);
-      const at = windows.findIndex((window) => window.targetId === targetId);
-      if (at < 0) return;
-      const [window] = windows.splice(at, 1);
-      window?.closed();
-      if (windows.length === 0 && !ending) options.onLastWindowClosed();
-    });
-    await root.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
-    await root.send("Browser.grantPermissions", {
+    const pages = await watchPages({ process, mayNavigate, onClosed: forgetWindow });
+    // These, and no others: what else the page asks for is refused.
+    await process.connection.browser.send("Browser.grantPermissions", {
       origin: PAGE_ORIGIN,
       permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
     });
+    return { ...process, pages };
+  });
+  browser.catch(() => undefined);
+
+  function forgetWindow(closedId: string) {
+    const at = windows.findIndex(({ targetId }) => targetId === closedId);
+    if (at < 0) return;
+    const [window] = windows.splice(at, 1);
+    window?.closed();
+    if (windows.length === 0 && !ending) options.onLastWindowClosed();
   }
 
   async function openWindow(windowOptions: WindowOptions) {
-    const { connection, headless, requestAppWindow } = await browser;
-    const attached = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve) => {
-      expectWindow = resolve;
-    });
-    if (headless) {
-      const { width, height } = windowOptions;
-      await connection.browser.send("Target.createTarget", {
-        url: "about:blank",
-        newWindow: true,
-        width,
-        height,
-      });
-    } else {
-      requestAppWindow(blankPage(windowOptions));
-    }
-    const { sessionId, targetInfo } = await attached;
+    const { connection, headless, pages } = await browser;
+    const { sessionId, targetInfo } = await pages.open(emptyPage(windowOptions.title));
     const window = createBrowserWindow({
       connection,
       session: connection.session(sessionId),
-      target: targetInfo,
+      targetId: targetInfo.targetId,
       options: windowOptions,
       pageFolder: join(outFolder, "page"),
       bridgeScript: await bridgeScript,
@@ -124,6 +88,8 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       windowUiScript,
       answer,
       mayNavigate,
+      askToGiveUp: async (answered) =>
+        !headless && askToGiveUp(connection, pages, targetInfo.targetId, answered),
     });
     windows.push(window);
     await window.loaded;
@@ -144,7 +110,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
 
   /** A dialog without a window of its own is drawn in the one that the user looks at. */
   async function chooseFiles(parent: DesktopWindow | undefined, question: FileQuestion) {
-    const window = browserWindow(parent) ?? windows.find(({ focused }) => focused) ?? windows.at(0);
+    const window = browserWindow(parent) ?? frontWindow();
     return window ? window.ui.chooseFiles(question) : [];
   }
 
@@ -194,4 +160,9 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       await (await browser).end();
     },
   };
+}
+
+/** What a new window begins with. The browser takes the window's first title from its address. */
+function emptyPage(title: string) {
+  return `data:,${encodeURIComponent(title)}`;
 }

@@ -2,24 +2,28 @@ import type { Protocol } from "devtools-protocol";
 import type { WindowBounds } from "../common/settings";
 import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import type { DesktopWindow, Sender, WindowOptions } from "./desktop";
+import { watchForHang } from "./hanging-page";
 import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { createWindowPlace } from "./window-place";
 import { createWindowUi, type WindowUi } from "./window-ui";
 
-/** The browser tells of no move, so the bounds are looked at now and then. */
-const BOUNDS_INTERVAL_MS = 500;
+/** A page that needs longer to say whether it may close is asking its user. */
+const USER_IS_ASKED_MS = 200;
 
 export interface BrowserWindowInput {
   connection: BrowserConnection;
   session: BrowserSession;
-  target: Protocol.Target.TargetInfo;
+  targetId: string;
   options: WindowOptions;
   pageFolder: string;
   bridgeScript: string;
   windowUiScript: Promise<string>;
   mannersScript: string;
   answer: AnswerRequest;
-  mayNavigate(url: string, isMainFrame: boolean): boolean;
+  mayNavigate(url: string, frameId: string): boolean;
+  /** True when the user gives up a page that no longer answers. */
+  askToGiveUp(signal: AbortSignal): Promise<boolean>;
 }
 
 export interface BrowserWindow extends DesktopWindow {
@@ -47,10 +51,9 @@ const CLOSING_QUESTION = `(async () => {
 
 /** One application window whose page is paused before its first script. */
 export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
-  const { connection, session, target, options, pageFolder, mayNavigate } = input;
+  const { connection, session, targetId, options, pageFolder, mayNavigate } = input;
   lastWindowId += 1;
   const id = lastWindowId;
-  const mainFrameId = target.targetId;
   const frameUrls = new Map<string, string>();
   const listeners = {
     bounds: [] as ((bounds: WindowBounds) => void)[],
@@ -61,24 +64,37 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     pageId: 0,
     destroyed: false,
     focused: false,
-    minimised: false,
-    bounds: "",
+    /** The page has loaded since it was last opened. */
+    hasLoaded: false,
     /** The page agreed to go, or is not asked. */
     free: false,
   };
   let closingAnswer: Promise<boolean> | undefined;
 
+  const url = new URL(PAGE_URL);
+  for (const [key, value] of Object.entries(options.query ?? {})) url.searchParams.set(key, value);
+
+  const place = createWindowPlace({
+    browser: connection.browser,
+    targetId,
+    minWidth: options.minWidth,
+    minHeight: options.minHeight,
+    onChange(bounds) {
+      for (const listener of listeners.bounds) listener(bounds);
+    },
+  });
+
   const bridge = createPageBridge({
     session,
     script: input.bridgeScript,
     answer: input.answer,
-    mainFrameId: () => mainFrameId,
+    mainFrameId: targetId,
     onFocus: (focused) => {
       state.focused = focused;
     },
     senderIn: (frameId): Sender => ({
       pageId: state.pageId,
-      mainFrame: frameId === mainFrameId,
+      mainFrame: frameId === targetId,
       url: frameUrls.get(frameId) ?? "",
       window: state.destroyed ? undefined : window,
     }),
@@ -86,17 +102,28 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   session.on("Page.frameNavigated", ({ frame }) => {
     frameUrls.set(frame.id, frame.url + (frame.urlFragment ?? ""));
-    if (frame.id === mainFrameId) newPage();
+    if (frame.id === targetId) newPage();
   });
   session.on("Page.frameDetached", ({ frameId }) => frameUrls.delete(frameId));
   session.on("Fetch.requestPaused", (request) => void answerRequestOfPage(request));
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     const accept = type === "beforeunload" && state.free;
-    void session.send("Page.handleJavaScriptDialog", { accept }).catch(() => undefined);
+    session.tell("Page.handleJavaScriptDialog", { accept });
     if (type === "beforeunload" && !accept) void closeIfAllowed();
   });
+  session.on("Inspector.targetCrashed", () => {
+    console.error("The window's page crashed.");
+    // One that crashes while it loads would do so for ever: there the browser's own page stays.
+    if (state.hasLoaded) session.tell("Page.navigate", { url: url.href });
+    state.hasLoaded = false;
+  });
   const loaded = new Promise<void>((resolve, reject) => {
-    session.on("Page.loadEventFired", () => resolve());
+    session.on("Page.loadEventFired", () => {
+      // The window began with another page.
+      if (frameUrls.get(targetId) !== url.href) return;
+      state.hasLoaded = true;
+      resolve();
+    });
     listeners.closed.push(() => reject(new Error("The window closed before its page had loaded")));
   });
   // Whoever opened the window may have stopped waiting.
@@ -110,37 +137,37 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   async function answerRequestOfPage(paused: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, request, resourceType, frameId } = paused;
-    const isDocument = resourceType === "Document";
-    const isOurs = request.url.startsWith(`${PAGE_ORIGIN}/`);
+    if (resourceType === "Document" && !mayNavigate(request.url, frameId)) {
+      // Leaves the frame as it was.
+      session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    } else {
+      const file = await answerPageFile(pageFolder, request.url);
+      session.tell("Fetch.fulfillRequest", { requestId, ...file });
+    }
+  }
+
+  async function askPage(): Promise<boolean> {
+    // The question may stand in a window that is minimised or behind others.
+    const isAsking = setTimeout(() => void show(), USER_IS_ASKED_MS);
     try {
-      if (isDocument && !mayNavigate(request.url, frameId === mainFrameId)) {
-        // Leaves the frame as it was.
-        await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      } else if (isOurs) {
-        const file = await answerPageFile(pageFolder, request.url);
-        await session.send("Fetch.fulfillRequest", { requestId, ...file });
-      } else {
-        await session.send("Fetch.continueRequest", { requestId });
-      }
+      const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+        expression: CLOSING_QUESTION,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      return exceptionDetails !== undefined || result.value;
     } catch {
-      // The page gave the request up.
+      // A page that can't answer has nothing to lose any more.
+      return true;
+    } finally {
+      clearTimeout(isAsking);
+      closingAnswer = undefined;
     }
   }
 
   /** One question at a time, however often the user clicks. */
   function mayClose(): Promise<boolean> {
-    closingAnswer ??= session
-      .send("Runtime.evaluate", {
-        expression: CLOSING_QUESTION,
-        awaitPromise: true,
-        returnByValue: true,
-      })
-      // A page that can't answer has nothing to lose any more.
-      .then(({ result, exceptionDetails }) => exceptionDetails !== undefined || result.value)
-      .catch(() => true)
-      .finally(() => {
-        closingAnswer = undefined;
-      });
+    closingAnswer ??= askPage();
     return closingAnswer;
   }
 
@@ -150,70 +177,36 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   async function close() {
     state.free = true;
-    await watchBounds().catch(() => undefined);
-    await connection.browser
-      .send("Target.closeTarget", { targetId: mainFrameId })
-      .catch(() => undefined);
+    await place.look().catch(() => undefined);
+    await connection.browser.send("Target.closeTarget", { targetId }).catch(() => undefined);
   }
 
-  async function windowBounds() {
-    const { windowId, bounds } = await connection.browser.send("Browser.getWindowForTarget", {
-      targetId: mainFrameId,
-    });
-    return { windowId, bounds };
+  async function show() {
+    await place.restoreIfMinimised().catch(() => undefined);
+    session.tell("Page.bringToFront");
   }
-
-  async function setBounds(bounds: Protocol.Browser.Bounds) {
-    const { windowId } = await windowBounds();
-    await connection.browser.send("Browser.setWindowBounds", { windowId, bounds });
-  }
-
-  /** The protocol has no smallest size: a window that got too small is set back. */
-  async function watchBounds() {
-    const { bounds } = await windowBounds();
-    state.minimised = bounds.windowState === "minimized";
-    if (state.minimised) return;
-    const { width = 0, height = 0, left = 0, top = 0 } = bounds;
-    const { minWidth, minHeight } = options;
-    if (bounds.windowState === "normal" && (width < minWidth || height < minHeight)) {
-      await setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
-    }
-    const now = JSON.stringify(bounds);
-    const isFirst = state.bounds === "";
-    if (now === state.bounds) return;
-    state.bounds = now;
-    if (!isFirst)
-      for (const listener of listeners.bounds) listener({ width, height, x: left, y: top });
-  }
-
-  const watch = setInterval(() => void watchBounds().catch(() => undefined), BOUNDS_INTERVAL_MS);
-  watch.unref();
 
   async function start() {
-    const { width, height, position, query } = options;
-    const url = new URL(PAGE_URL);
-    for (const [key, value] of Object.entries(query ?? {})) url.searchParams.set(key, value);
-    void session.send("Page.enable");
-    void session.send("Page.addScriptToEvaluateOnNewDocument", {
+    session.tell("Page.enable");
+    session.tell("Inspector.enable");
+    session.tell("Page.addScriptToEvaluateOnNewDocument", {
       source: input.mannersScript,
       worldName: "vantor-manners",
     });
-    void session.send("Fetch.enable", {
-      patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { urlPattern: "*", resourceType: "Document" }],
-    });
-    const place = position && { left: position.x, top: position.y };
-    const placed = setBounds({ width, height, ...place });
-    await session.send("Runtime.runIfWaitingForDebugger");
-    await session.send("Page.navigate", { url: url.href });
-    await placed;
+    session.tell("Fetch.enable", { patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }] });
+    const navigated = session
+      .send("Runtime.runIfWaitingForDebugger")
+      .then(() => session.send("Page.navigate", { url: url.href }));
+    await Promise.all([place.put({ ...options, ...options.position }), navigated, loaded]);
   }
 
+  const hang = watchForHang({ session, askToGiveUp: input.askToGiveUp, giveUp: close });
   const started = start();
   const window: BrowserWindow = {
     id,
-    targetId: mainFrameId,
-    ui: createWindowUi(session, input.windowUiScript, mainFrameId),
-    loaded: Promise.all([started, loaded]).then(() => undefined),
+    targetId,
+    ui: createWindowUi(session, input.windowUiScript, targetId),
+    loaded: started,
     get pageId() {
       return state.pageId;
     },
@@ -223,14 +216,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     get focused() {
       return state.focused;
     },
-    get minimised() {
-      return state.minimised;
-    },
     send: bridge.send,
-    focus: () => void session.send("Page.bringToFront").catch(() => undefined),
-    restore: () => void setBounds({ windowState: "normal" }).catch(() => undefined),
+    show,
     resize: ({ width, height }, { x, y }) =>
-      void setBounds({ width, height, left: x, top: y }).catch(() => undefined),
+      void place.put({ width, height, x, y }).catch(() => undefined),
     close,
     mayClose,
     onBoundsChanged: (listener) => void listeners.bounds.push(listener),
@@ -239,7 +228,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     closed() {
       if (state.destroyed) return;
       state.destroyed = true;
-      clearInterval(watch);
+      place.stop();
+      hang.stop();
       for (const listener of [...listeners.pageDestroyed, ...listeners.closed]) listener();
     },
   };

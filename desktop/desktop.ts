@@ -18,11 +18,10 @@ export interface DesktopWindow {
   readonly pageId: number;
   readonly destroyed: boolean;
   readonly focused: boolean;
-  readonly minimised: boolean;
   /** One event to this window's page; dropped when the page is gone. */
   send(channel: string, payload?: unknown): void;
-  focus(): void;
-  restore(): void;
+  /** Brings it to the front, also when it was minimised. */
+  show(): Promise<void>;
   resize(size: { width: number; height: number }, position: { x: number; y: number }): void;
   /** Closes without asking the page. */
   close(): Promise<void>;
@@ -43,7 +42,6 @@ export interface WindowOptions {
   minHeight: number;
   /** Where the system places it when left out. */
   position?: { x: number; y: number };
-  backgroundColor: string;
   /** Added to the page's address. */
   query?: Record<string, string>;
 }

@@ -22,7 +22,7 @@ export interface PageBridgeOptions {
   answer: AnswerRequest;
   /** Who speaks from a frame, as the browser knows it. */
   senderIn(frameId: string): Sender;
-  mainFrameId(): string;
+  mainFrameId: string;
   onFocus(focused: boolean): void;
 }
 
@@ -47,7 +47,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     if (name !== "vantorOutlet") return;
     const context = contexts.get(executionContextId);
     if (!context) return;
-    if (payload === "ready") context.inlet ??= takeInlet(context);
+    if (payload === "ready") context.inlet ??= takeInlet(context).catch(() => "");
     else if (payload.startsWith("files ")) void locateFiles(payload, context);
     else if (payload === "focus" || payload === "blur") onFocus(payload === "focus");
     else void receive(payload, context);
@@ -103,15 +103,15 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     }
   }
 
-  void session.send("Runtime.enable");
-  void session.send("Runtime.addBinding", { name: "vantorOutlet" });
-  void session.send("Page.addScriptToEvaluateOnNewDocument", { source: script });
+  session.tell("Runtime.enable");
+  session.tell("Runtime.addBinding", { name: "vantorOutlet" });
+  session.tell("Page.addScriptToEvaluateOnNewDocument", { source: script });
 
   return {
     send(channel, payload) {
       const body = encodeWire(payload);
       for (const context of contexts.values()) {
-        if (context.frameId === mainFrameId() && context.inlet)
+        if (context.frameId === mainFrameId && context.inlet)
           void call(context, "deliver", [channel, body]);
       }
     },

@@ -35,10 +35,7 @@ export function createWindowUi(
   session.on("Runtime.executionContextsCleared", () => {
     world = undefined;
   });
-  void session.send("Runtime.addBinding", {
-    name: "vantorListFolder",
-    executionContextName: WORLD,
-  });
+  session.tell("Runtime.addBinding", { name: "vantorListFolder", executionContextName: WORLD });
   session.on("Runtime.bindingCalled", async ({ name, payload }) => {
     if (name !== "vantorListFolder") return;
     const at = payload.indexOf(" ");
@@ -62,7 +59,11 @@ export function createWindowUi(
     operation: O,
     ...values: Parameters<WindowOperations[O]>
   ): Promise<Awaited<ReturnType<WindowOperations[O]>>> {
-    world ??= openWorld();
+    world ??= openWorld().catch((error) => {
+      // The page may have been on its way to another one.
+      world = undefined;
+      throw error;
+    });
     const { result, exceptionDetails } = await session.send("Runtime.callFunctionOn", {
       executionContextId: await world,
       functionDeclaration: `function (...values) { return vantorWindow.${operation}(...values); }`,
@@ -73,6 +74,18 @@ export function createWindowUi(
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
     return result.value;
+  }
+
+  /** The clipboard opens only to a page that has the focus, or believes that it has. */
+  async function withFocus<T>(useClipboard: () => Promise<T>): Promise<T> {
+    try {
+      return await useClipboard();
+    } catch {
+      await session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+      return await useClipboard();
+    } finally {
+      session.tell("Emulation.setFocusEmulationEnabled", { enabled: false });
+    }
   }
 
   return {
@@ -88,10 +101,10 @@ export function createWindowUi(
       if (world) void call("cancel").catch(() => undefined);
     },
     workAreas: () => call("workAreas"),
-    readText: () => call("readText"),
-    writeText: (text) => call("writeText", text),
+    readText: () => withFocus(() => call("readText")),
+    writeText: (text) => withFocus(() => call("writeText", text)),
     async readImage() {
-      const image = await call("readImage");
+      const image = await withFocus(() => call("readImage"));
       return image === null ? undefined : Buffer.from(image, "base64");
     },
   };

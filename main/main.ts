@@ -7,6 +7,10 @@ import { isPackaged, userDataRoot } from "./core/build-facts";
 import { mayNavigate } from "./core/navigation";
 import type { Quit } from "./quit";
 
+// One forgotten failure must not take the windows with it, and the unsaved text in them.
+process.on("unhandledRejection", (error) => console.error("Nobody handled this failure:", error));
+process.on("uncaughtException", (error) => console.error("Nobody handled this error:", error));
+
 start().catch((error) => {
   // A window that can't open must not leave a process behind that nobody sees.
   console.error(error instanceof Error ? error.message : error);
@@ -46,7 +50,5 @@ async function start() {
 }
 
 function showFirstWindow(desktop: Desktop | undefined) {
-  const [window] = desktop?.windows() ?? [];
-  if (window?.minimised) window.restore();
-  window?.focus();
+  void desktop?.windows()[0]?.show();
 }

@@ -1,10 +1,13 @@
 import { mkdtempSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
+import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 
 /** The window layer with a main process that answers with what it was sent. */
@@ -15,23 +18,25 @@ let window: DesktopWindow;
 let page: Page;
 const onLastWindowClosed = vi.fn();
 
+const OPTIONS = { title: "Vantor", width: 1200, height: 760, minWidth: 960, minHeight: 640 };
+
 beforeAll(async () => {
   const profileFolder = join(mkdtempSync(join(tmpdir(), "v-")), "browser");
   desktop = createBrowserDesktop({
     profileFolder,
-    outFolder: resolve(import.meta.dirname, "../out"),
+    outFolder,
     async answer(channel, payload, sender) {
       senders.push(sender);
       if (channel === "vantor:settings:patch") throw new Error("Rejected settings patch");
       return payload;
     },
-    mayNavigate: (url, isMainFrame) => isMainFrame && url === "https://vantor.internal/",
+    mayNavigate: (url, isMainFrame) =>
+      isMainFrame ? url === "https://vantor.internal/" : url.endsWith("/allowed"),
     debugPort: "0",
     onLastWindowClosed,
     onBrowserGone: () => undefined,
   });
-  const size = { width: 1200, height: 760, minWidth: 960, minHeight: 640 };
-  const opened = desktop.openWindow({ title: "Vantor", backgroundColor: "#101317", ...size });
+  const opened = desktop.openWindow(OPTIONS);
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${await readDebugPort(profileFolder)}`);
   window = await opened;
   page = browser.contexts()[0]?.pages()[0] as Page;
@@ -128,6 +133,32 @@ test("nothing leads out of the page, and no frame in it reaches the main process
   );
   expect(await camera).not.toBe("granted");
   expect(senders.slice(before).every(({ mainFrame }) => mainFrame)).toBe(true);
+});
+
+test("a frame shows a page of this machine, which can't lead anywhere else", async () => {
+  const visits: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    visits.push(url);
+    response.setHeader("content-type", "text/html");
+    response.end(`<script>location.href = "/elsewhere"</script>`);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  const { port } = server.address() as AddressInfo;
+  await page.evaluate((src) => {
+    document.body.append(Object.assign(document.createElement("iframe"), { src }));
+  }, `http://127.0.0.1:${port}/allowed`);
+  await vi.waitFor(() => expect(visits).toEqual(["/allowed"]));
+  await new Promise((later) => setTimeout(later, 300));
+  expect(visits).toEqual(["/allowed"]);
+  server.closeAllConnections();
+  server.close();
+});
+
+test("windows that open together don't take each other's page", async () => {
+  const opened = await Promise.all([desktop.openWindow(OPTIONS), desktop.openWindow(OPTIONS)]);
+  expect(new Set(desktop.windows().map(({ pageId }) => pageId)).size).toBe(3);
+  await Promise.all(opened.map((each) => each.close()));
+  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]));
 });
 
 test("a dropped file comes with its path", async () => {

@@ -2,10 +2,10 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { StoredSettings } from "../common/settings";
-import { startApp } from "./app";
+import { outFolder, startApp } from "./app";
 
 /** Every process that works on this user data: the main process, its browser, its helpers. */
 function processesOf(home: string): string[] {
@@ -25,7 +25,7 @@ function processesOf(home: string): string[] {
 test("a second launch shows the first window and ends; after a hard kill the next start is free", async () => {
   const app = await startApp();
   const env = { ...process.env, XDG_CONFIG_HOME: app.home };
-  const main = resolve(import.meta.dirname, "../out/main/main.mjs");
+  const main = join(outFolder, "main/main.mjs");
   const second = spawn(process.execPath, [main], { env, stdio: "ignore" });
   const code = await new Promise((done) => second.on("exit", done));
   expect(code).toBe(0);

@@ -3,10 +3,13 @@
  * replaces the page, a right click shows the browser's own menu. It runs in every frame, and last.
  */
 const HARMLESS_KEYS = new Set(["a", "c", "v", "x", "y", "z", "insert"]);
+/** With the Command key they belong to macOS: hide, minimise, quit. */
+const SYSTEM_KEYS = new Set(["h", "m", "q"]);
 const EDITING_KEYS = /^(arrow|home$|end$|page|backspace$|delete$)/;
 
 function isForBrowser({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) {
   const name = key.toLowerCase();
+  if ((metaKey && SYSTEM_KEYS.has(name)) || (altKey && name === "f4")) return false;
   if (/^f\d+$/.test(name)) return true;
   if (altKey) return /^(arrow|home$)/.test(name);
   return (ctrlKey || metaKey) && !HARMLESS_KEYS.has(name) && !EDITING_KEYS.test(name);
@@ -17,16 +20,33 @@ const refuse = (event: Event) => event.preventDefault();
 const reactions: [string, (event: Event) => void][] = [
   ["keydown", (event) => isForBrowser(event as KeyboardEvent) && event.preventDefault()],
   ["contextmenu", refuse],
-  ["dragover", (event) => !event.defaultPrevented && refuseDrop(event as DragEvent)],
-  ["drop", refuse],
+  ["dragover", (event) => refuseDrop(event as DragEvent)],
+  ["drop", (event) => refuseDrop(event as DragEvent)],
   // With Ctrl it would zoom the page.
   ["wheel", (event) => (event as WheelEvent).ctrlKey && event.preventDefault()],
   ["auxclick", refuse],
+  ["click", (event) => opensWindow(event as MouseEvent) && event.preventDefault()],
 ];
 
+/** Text that is dragged into a text field stays the browser's business. */
 function refuseDrop(event: DragEvent) {
+  const { dataTransfer, defaultPrevented } = event;
+  const isText = dataTransfer !== null && !dataTransfer.types.includes("Files");
+  if (defaultPrevented || (isText && isTextField(event.composedPath()[0]))) return;
   event.preventDefault();
-  if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+  if (dataTransfer) dataTransfer.dropEffect = "none";
+}
+
+function isTextField(target: EventTarget | undefined) {
+  const element = target instanceof Element ? target : (target as Node | undefined)?.parentElement;
+  if (element instanceof HTMLElement && element.isContentEditable) return true;
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+/** The window would be closed at once, but it would be seen. */
+function opensWindow({ ctrlKey, metaKey, shiftKey, target }: MouseEvent) {
+  const link = target instanceof Element ? target.closest("a") : null;
+  return link !== null && (ctrlKey || metaKey || shiftKey || link.target !== "");
 }
 
 for (const [type, react] of reactions) {

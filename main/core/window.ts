@@ -32,7 +32,6 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
     minWidth: MIN_WIDTH,
     minHeight: MIN_HEIGHT,
     ...(restored && { position: { x: restored.x, y: restored.y } }),
-    backgroundColor: "#101317",
     ...(blank && { query: { [BLANK_WINDOW_QUERY_KEY]: BLANK_WINDOW_QUERY_VALUE } }),
   });
   if (restored && !boundsOnVisibleDisplay(restored, await desktop.workAreas())) {

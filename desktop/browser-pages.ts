@@ -1,0 +1,73 @@
+import type { Protocol } from "devtools-protocol";
+import { createSerialQueue } from "../base/serial-queue";
+import type { BrowserProcess } from "./browser-process";
+
+/** A browser that has shown nothing by then will not do so any more. */
+const OPEN_LIMIT_MS = 20_000;
+
+type AttachedPage = Protocol.Target.AttachedToTargetEvent;
+
+export interface BrowserPages {
+  /** Opens a window of its own. Its page is paused before it loads anything. */
+  open(url: string): Promise<AttachedPage>;
+}
+
+export interface BrowserPagesInput {
+  process: BrowserProcess;
+  /** Asked for every frame of every page, whoever wants to go there. */
+  mayNavigate(url: string, frameId: string): boolean;
+  onClosed(targetId: string): void;
+}
+
+/** Lets only those pages appear that were asked for, and keeps them where they are. */
+export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages> {
+  const { connection, headless, requestAppWindow } = input.process;
+  const { browser } = connection;
+  // A page that appears does not say who asked for it, so there is one at a time.
+  const inTurn = createSerialQueue();
+  let awaited: { url: string; take(page: AttachedPage): void } | undefined;
+
+  browser.on("Target.attachedToTarget", (page) => {
+    const { sessionId, targetInfo } = page;
+    const { type, url, targetId } = targetInfo;
+    if (type === "page" && awaited?.url === url) return awaited.take(page);
+    connection.session(sessionId).tell("Runtime.runIfWaitingForDebugger");
+    // Nobody asked for it: a page tried to open a window.
+    if (type === "page") browser.tell("Target.closeTarget", { targetId });
+  });
+  browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+    connection.forget(sessionId);
+    if (targetId) input.onClosed(targetId);
+  });
+  browser.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
+    if (input.mayNavigate(request.url, frameId))
+      browser.tell("Fetch.continueRequest", { requestId });
+    // Leaves the frame as it was.
+    else browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  });
+  await Promise.all([
+    browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    }),
+    browser.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+  ]);
+
+  async function open(url: string): Promise<AttachedPage> {
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      return await new Promise<AttachedPage>((take, reject) => {
+        awaited = { url, take };
+        timer = setTimeout(() => reject(new Error("The browser opened no window")), OPEN_LIMIT_MS);
+        if (headless) browser.send("Target.createTarget", { url, newWindow: true }).catch(reject);
+        else requestAppWindow(url);
+      });
+    } finally {
+      awaited = undefined;
+      clearTimeout(timer);
+    }
+  }
+
+  return { open: (url) => inTurn(() => open(url)) };
+}

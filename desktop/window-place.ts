@@ -1,0 +1,77 @@
+import type { Protocol } from "devtools-protocol";
+import type { WindowBounds } from "../common/settings";
+import type { BrowserSession } from "./browser-connection";
+
+/** The browser tells of no move, so the bounds are looked at now and then. */
+const INTERVAL_MS = 500;
+
+export interface WindowPlaceInput {
+  browser: BrowserSession;
+  targetId: string;
+  minWidth: number;
+  minHeight: number;
+  onChange(bounds: WindowBounds): void;
+}
+
+export interface WindowPlace {
+  put(place: { width: number; height: number; x?: number; y?: number }): Promise<void>;
+  restoreIfMinimised(): Promise<void>;
+  /** Tells of a change at once instead of at the next turn. */
+  look(): Promise<void>;
+  stop(): void;
+}
+
+/** Where one window stands on the screen. */
+export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
+  const { browser, targetId, minWidth, minHeight, onChange } = input;
+  const state = { seen: "", isAtRest: false };
+
+  const read = () => browser.send("Browser.getWindowForTarget", { targetId });
+  async function set(bounds: Protocol.Browser.Bounds) {
+    const { windowId } = await read();
+    await browser.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  async function look() {
+    const { bounds } = await read();
+    const { width = 0, height = 0, left = 0, top = 0, windowState } = bounds;
+    if (windowState === "minimized") return;
+    const now = JSON.stringify(bounds);
+    if (now !== state.seen) {
+      const isFirst = state.seen === "";
+      Object.assign(state, { seen: now, isAtRest: false });
+      if (!isFirst) onChange({ width, height, x: left, y: top });
+    } else if (!state.isAtRest) {
+      state.isAtRest = true;
+      // The protocol has no smallest size. Once the user has let go, the window is set back.
+      const isTooSmall = width < minWidth || height < minHeight;
+      if (isTooSmall && windowState === "normal") {
+        await set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+      }
+    }
+  }
+
+  const timer = setInterval(() => void look().catch(() => undefined), INTERVAL_MS);
+  timer.unref();
+
+  return {
+    async put({ width, height, x, y }) {
+      const { bounds } = await read();
+      const wanted = { width, height, ...(x !== undefined && { left: x, top: y }) };
+      const isThere = Object.entries(wanted).every(
+        ([side, length]) => bounds[side as keyof typeof wanted] === length,
+      );
+      // The browser itself remembers a maximised window and opens it so: that one is left alone.
+      if (isThere) return;
+      // Bounds alone would only end its being maximised.
+      if (bounds.windowState !== "normal") await set({ windowState: "normal" });
+      await set(wanted);
+    },
+    async restoreIfMinimised() {
+      const { bounds } = await read();
+      if (bounds.windowState === "minimized") await set({ windowState: "normal" });
+    },
+    look,
+    stop: () => clearInterval(timer),
+  };
+}
