@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { openStage } from "./stage";
+
+const block = (questions: object[]) =>
+  `Some choices first.\n\`\`\`vantor-questions\n${JSON.stringify({ questions })}\n\`\`\``;
+
+/** One reply, drawn anew by `draw(text, context)`; answers go to `sent` and end with `outcome`. */
+async function openReply() {
+  const stage = await openStage({
+    script: `
+      import { createQuestionCards } from "./chat/question-cards";
+      const output = document.querySelector("main");
+      globalThis.sent = [];
+      globalThis.outcome = "accepted";
+      const cards = createQuestionCards({
+        renderIntro: (text) => Object.assign(document.createElement("p"), { textContent: text }),
+        sendAnswer: async (payload) => { sent.push(JSON.parse(payload).answers); return outcome; },
+      });
+      globalThis.draw = (text, context = { isRunning: false }) => {
+        const view = cards.view(output, text, context);
+        output.replaceChildren(...(view?.content ?? [text]));
+        return [view?.state, view?.payload];
+      };
+      document.body.dataset.ready = "";`,
+    markup: "<main></main>",
+  });
+  await stage.page.waitForSelector("[data-ready]");
+  const draw = (text: string, context?: object) =>
+    stage.page.evaluate(
+      ([body, more]) =>
+        (globalThis as unknown as { draw(text: unknown, context: unknown): string[] }).draw(
+          body,
+          more,
+        ),
+      [text, context],
+    );
+  return { ...stage, draw };
+}
+
+test("a form counts answers, keeps them when it is drawn anew, and comes back when refused", async () => {
+  const { page, draw, close } = await openReply();
+  const text = block([
+    { id: "db", prompt: "Which database?", choices: ["SQLite", "Postgres"] },
+    { id: "extras", prompt: "Extras?", type: "multiple", choices: ["Cache", "Queue"] },
+    { id: "name", prompt: "A name?", optional: true },
+  ]);
+  expect((await draw(text))[0]).toBe("open");
+  const submit = page.getByRole("button", { name: "Submit Answers" });
+  expect(await submit.isDisabled()).toBe(true);
+  await page.getByRole("button", { name: "SQLite" }).click();
+  await page.getByRole("button", { name: "Queue" }).click();
+  await page.getByRole("button", { name: "Cache" }).click();
+  expect(await page.getByText("2 of 3 answered").isVisible()).toBe(true);
+
+  await draw(text);
+  await page.evaluate(() => Object.assign(globalThis, { outcome: "held" }));
+  await page.getByPlaceholder("Or type your own answer…").first().fill("My own");
+  expect(await page.getByRole("button", { name: "SQLite" }).getAttribute("aria-pressed")).toBe(
+    "false",
+  );
+  await page.keyboard.press("Control+Enter");
+  await page.waitForFunction(() => (globalThis as unknown as { sent: unknown[] }).sent.length === 1);
+  expect(await page.getByPlaceholder("Or type your own answer…").first().inputValue()).toBe(
+    "My own",
+  );
+  expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent[0])).toEqual(
+    [
+      expect.objectContaining({ question_id: "db", display: "My own" }),
+      expect.objectContaining({ question_id: "extras", choice_ids: ["Queue", "Cache"] }),
+    ],
+  );
+
+  await page.evaluate(() => Object.assign(globalThis, { outcome: "accepted" }));
+  await submit.click();
+  await page.getByText("✓ 2 agent questions answered").waitFor();
+  await page.getByRole("button", { name: "View answers" }).click();
+  expect(await page.locator("pre").innerText()).toContain("Extras?\nQueue, Cache");
+  await close();
+});
+
+test("what a reply shows follows its text", async () => {
+  const { page, draw, close } = await openReply();
+  const text = block([{ prompt: "Which?", choices: ["A", "B"] }]);
+  const half = text.slice(0, -10);
+  expect((await draw(half, { isRunning: true }))[0]).toBe("preparing");
+  expect(await page.getByText("Preparing question...").isVisible()).toBe(false);
+  await page.getByText("Preparing question...").waitFor();
+  expect((await draw(half))[0]).toBeFalsy();
+  const answer = JSON.stringify({ answers: [{ prompt: "Which?", display: "B" }] });
+  expect((await draw(text, { isRunning: true, answer }))[0]).toBe("answered");
+  const [state, payload] = await draw(block([{ id: "one", prompt: "Sure?", choices: ["Yes"] }]));
+  expect([state, JSON.parse(payload ?? "").answers[0].choice_id]).toEqual(["automatic", "Yes"]);
+  await close();
+});
