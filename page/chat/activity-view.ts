@@ -1,0 +1,113 @@
+import { type AgentActivity, activityElapsedMs } from "../../common/agent-activity";
+import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
+import { el } from "../shell/element";
+
+const TICK_MS = 1000;
+
+export interface ActivityParts {
+  strip: HTMLElement;
+  status: HTMLElement;
+  elapsed: HTMLElement;
+  changedCount: HTMLElement;
+  work: HTMLElement;
+  changedCaption: HTMLElement;
+  changedFiles: HTMLElement;
+}
+
+/** What the strip between thread and composer tells of the shown chat. */
+export interface ShownActivity {
+  activity: AgentActivity;
+  /** Stands there while no turn has begun. */
+  statusText: string;
+}
+
+/** What the agent does at the moment, for how long, and which files it has changed. */
+export function createActivityView(parts: ActivityParts, files?: ReportedFileActions) {
+  let shown: ShownActivity | undefined;
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  function show(next: ShownActivity | undefined) {
+    shown = next;
+    const activity = next?.activity;
+    const isVisible = activity?.visible ?? false;
+    const changed = isVisible ? (activity?.changedFiles ?? []) : [];
+    const lines = isVisible && activity ? activitySecondaryLines(activity) : [];
+
+    setText(parts.status, isVisible && activity ? headerPhase(activity) : (next?.statusText ?? ""));
+    parts.strip.dataset.busy = String(activity?.busy ?? false);
+    parts.strip.hidden = parts.status.textContent === "";
+    parts.work.replaceChildren(...lines.map((line) => el("p", { className: "truncate" }, line)));
+    for (const place of [parts.changedCount, parts.changedCaption]) {
+      place.hidden = changed.length === 0;
+    }
+    parts.changedCount.textContent = `${changed.length} ${changed.length === 1 ? "file" : "files"} changed`;
+    parts.changedCaption.textContent = `Changed files (provider reported): ${changed.length}`;
+    parts.changedFiles.replaceChildren(...changedFileEntries(changed, files));
+    showElapsed();
+
+    clearInterval(timer);
+    if (activity?.busy) timer = setInterval(showElapsed, TICK_MS);
+  }
+
+  function showElapsed() {
+    const activity = shown?.activity;
+    parts.elapsed.textContent = activity?.visible
+      ? agentElapsedLabel(activityElapsedMs(activity, Date.now()))
+      : "";
+  }
+
+  return { show };
+}
+
+/** The same text again would be announced again. */
+function setText(element: HTMLElement, text: string) {
+  if (element.textContent !== text) element.textContent = text;
+}
+
+function headerPhase({ busy, phase }: AgentActivity) {
+  if (busy) return phase === "Cancelling" ? phase : "Working";
+  return phase.trim() || "Completed";
+}
+
+function activitySecondaryLines({ work, providerPhase }: AgentActivity) {
+  const lines = work.map(({ text }) => text).filter((text) => text.trim() !== "");
+  const isNew = providerPhase.trim() !== "" && !lines.includes(providerPhase);
+  return isNew ? [providerPhase, ...lines] : lines;
+}
+
+export function agentElapsedLabel(milliseconds: number): string {
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  const minutes = Math.floor(seconds / 60) % 60;
+  const hours = Math.floor(seconds / 3600);
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  if (hours > 0) return `${hours}h ${twoDigits(minutes)}m`;
+  return minutes > 0 ? `${minutes}m ${twoDigits(seconds % 60)}s` : `${seconds}s`;
+}
+
+const CONNECTION_PHASES: [string, string[]][] = [
+  ["Timed out", ["timed out", "timeout"]],
+  [
+    "Disconnected",
+    [
+      ...["connection closed", "disconnected", "acpclosed", "transport write failed"],
+      ...["could not start cursor acp", "createpipe", "createprocess"],
+    ],
+  ],
+  [
+    "Sign-in required",
+    ["not connected", "authentication required", "not logged in", "authenticate failed"],
+  ],
+  [
+    "Connection error",
+    [
+      ...["cli was not found", "sessions are not enabled", "initialize failed", "session/new"],
+      ...["session/load", "unsupported acp", "invalid acp"],
+    ],
+  ],
+];
+
+/** How a turn ended whose request failed with this message, as far as the message tells. */
+export function connectionActivityPhase(message: string): string | undefined {
+  const text = message.toLowerCase();
+  return CONNECTION_PHASES.find(([, signs]) => signs.some((sign) => text.includes(sign)))?.[0];
+}

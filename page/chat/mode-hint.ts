@@ -1,0 +1,45 @@
+import type { AgentMode } from "../../common/agent-status";
+import { el } from "../shell/element";
+import { suggestedMode } from "./mode-suggestion";
+
+const MODE_NAMES: Record<AgentMode, string> = { ask: "Ask", plan: "Plan", execute: "Execute" };
+
+const REASONS: Partial<Record<`${AgentMode} in ${AgentMode}`, string>> = {
+  "plan in ask": "This asks for a plan. You can switch to Plan, or send it as is in Ask. ",
+  "ask in plan":
+    "This looks like a question rather than something to plan. You can switch to Ask, or send it as is in Plan. ",
+  "execute in plan":
+    "This asks to make changes or run an existing plan, and Plan is read-only. You can switch to Execute, or send it as is in Plan. ",
+  "execute in ask":
+    "This looks like a request to change the project, and Ask is read-only. You can switch to Execute, or send it as is in Ask. ",
+};
+
+/** The line above the composer that offers a better mode, or says what went wrong with a plan. */
+export function createModeHint(line: HTMLElement, switchTo: (mode: AgentMode) => void) {
+  let suggestion: AgentMode | undefined;
+
+  function setText(text: string) {
+    suggestion = undefined;
+    line.textContent = text;
+    line.hidden = text === "";
+  }
+
+  return {
+    /** Stays until the mode changes; meanwhile nothing is suggested. */
+    setText,
+
+    /** After every change of the draft. A hint that still fits stays as it is. */
+    follow(mode: AgentMode, draft: string) {
+      const wanted = suggestedMode(mode, draft);
+      if (suggestion && wanted !== suggestion) setText("");
+      if (!wanted || !line.hidden) return;
+      const change = () => switchTo(wanted);
+      line.replaceChildren(
+        REASONS[`${wanted} in ${mode}`] ?? "",
+        el("button", { type: "button", onclick: change }, `Switch to ${MODE_NAMES[wanted]}`),
+      );
+      line.hidden = false;
+      suggestion = wanted;
+    },
+  };
+}
