@@ -1,0 +1,62 @@
+import type { ChatState, PanelState } from "./chat-state";
+import { followingAnswer, questionsIn } from "./chat-turns";
+import { canSend } from "./composer-draft";
+import type { AnswerOutcome } from "./question-cards";
+import { buildAnswerPayload } from "./question-format";
+import { STATUS } from "./status-texts";
+import type { TurnSubmission } from "./turn-submission";
+
+/** Sends the answers to an agent's questions, as soon as the turn that asked is over. */
+export function createAgentAnswers(panel: PanelState, submission: TurnSubmission) {
+  const inFlight = new Set<ChatState>();
+  /** Replies whose questions were answered by themselves, for as long as the window is open. */
+  const answered = new Set<string>();
+  const waiting = new Map<ChatState, () => void>();
+
+  const hasStopped = ({ running, statusText }: ChatState) =>
+    !running && statusText !== STATUS.working;
+
+  async function sendAnswer(payload: string): Promise<AnswerOutcome> {
+    const { current: chat, mode } = panel;
+    if (!chat || inFlight.has(chat) || !canSend(panel, payload)) return "skipped";
+    inFlight.add(chat);
+    try {
+      if (!hasStopped(chat)) await new Promise<void>((resume) => waiting.set(chat, resume));
+      // Messages go to the chat on show.
+      if (chat !== panel.current || !canSend(panel, payload)) return "skipped";
+      return await submission.deliver(chat, { mode, text: payload }, () =>
+        vantor.agent.send({ mode, text: payload }),
+      );
+    } finally {
+      inFlight.delete(chat);
+    }
+  }
+
+  /** Questions with one possible answer each need no user. */
+  function answerByItself(chat: ChatState) {
+    const last = chat.turns.at(-1);
+    const set = last && questionsIn(last);
+    if (!last || !set || set.questions.length > 0 || followingAnswer(chat, last)) return;
+    const key = `${chat.id}\n${last.output}`;
+    // A turn that failed or that the user has stopped is not to be taken up again.
+    if (answered.has(key) || chat.statusText !== STATUS.completed) return;
+    const payload = buildAnswerPayload(set, new Map());
+    if (!canSend(panel, payload)) return;
+    answered.add(key);
+    void sendAnswer(payload);
+  }
+
+  return {
+    sendAnswer,
+    /** After anything has changed. */
+    check() {
+      for (const [chat, resume] of waiting) {
+        if (!hasStopped(chat)) continue;
+        waiting.delete(chat);
+        resume();
+      }
+      const { current } = panel;
+      if (current && hasStopped(current) && !inFlight.has(current)) answerByItself(current);
+    },
+  };
+}

@@ -1,0 +1,17 @@
+import type { RailRow } from "./chat-rail";
+import type { ChatState } from "./chat-state";
+import { hasOpenQuestions } from "./chat-turns";
+import { STATUS } from "./status-texts";
+
+/** How a chat stands, in the words of the rail. */
+export function railRow(chat: ChatState): RailRow {
+  return { id: chat.id, busy: chat.running, phase: chatPhase(chat) };
+}
+
+function chatPhase(chat: ChatState): string {
+  if (hasOpenQuestions(chat)) return "Waiting for user";
+  if (chat.running) return "Working";
+  const { statusText } = chat;
+  if (statusText === STATUS.failed || statusText === STATUS.interrupted) return "Failed";
+  return statusText === STATUS.completed ? "Completed" : "";
+}

@@ -1,0 +1,142 @@
+import {
+  boundedConversationPreview,
+  shortChatTitle,
+  visibleAssistantText,
+} from "../../common/chat-title";
+import type { ConversationTurn } from "../../common/conversations";
+import type { JobState } from "../../common/jobs";
+import { displayAttachments, visibleUserText } from "../../common/user-display";
+import type { ChatState, ChatTurn, ShownAttachment, SubagentLine } from "./chat-state";
+import { isAnswerPayload, parseAgentQuestions, type QuestionSet } from "./question-format";
+import { textNotice } from "./status-texts";
+
+export const UNTITLED = "New Chat";
+
+/** Begins a turn. Without a text the agent began it. */
+export function beginTurn(
+  chat: ChatState,
+  source: string,
+  attachments: readonly ShownAttachment[] = [],
+): ChatTurn {
+  const text = visibleUserText(source);
+  const shown = (attachments.length > 0 ? attachments : displayAttachments(source)).map(
+    ({ id, label, image }) => ({ id, label, image }),
+  );
+  const hasMessage = text !== "" || shown.length > 0;
+  const turn: ChatTurn = {
+    day: newDay(chat),
+    message: hasMessage ? { text, source, attachments: shown } : null,
+    subagents: [],
+    output: "",
+    isInCode: false,
+    isPending: false,
+  };
+  if (text !== "") {
+    chat.membershipText += `\n${text}`;
+    if (chat.title === "" || chat.title === UNTITLED) {
+      chat.title = shortChatTitle(text) || chat.title;
+    }
+    chat.listed = true;
+    if (!isAnswerPayload(text)) notePreview(chat, text.split("\n").find(tellsSomething));
+  }
+  chat.turns.push(turn);
+  chat.activeTurn = turn;
+  return turn;
+}
+
+function newDay(chat: ChatState) {
+  const today = new Date().toDateString();
+  if (chat.lastDay === today) return null;
+  chat.lastDay = today;
+  return today;
+}
+
+/** Adds lines to the reply. Answers the status that they tell, when they tell one. */
+export function appendOutput(chat: ChatState, text: string): string | undefined {
+  const notice = textNotice(text);
+  const shown = notice ?? visibleAssistantText(text);
+  // It held nothing but a title.
+  if (shown === "" && text !== "") return undefined;
+  if (notice === undefined && shown !== "") chat.membershipText += `\n${shown}`;
+  const turn = chat.activeTurn ?? beginTurn(chat, "");
+  turn.output += `${shown}\n`;
+  for (const line of shown.split("\n")) {
+    if (/^\s*(?:```|~~~)/.test(line)) turn.isInCode = !turn.isInCode;
+    else if (!turn.isInCode && tellsSomething(line)) notePreview(chat, line);
+  }
+  return notice;
+}
+
+function tellsSomething(line: string) {
+  return line.trim() !== "" && !/^\s*(?:```|\{)/.test(line);
+}
+
+function notePreview(chat: ChatState, line: string | undefined) {
+  if (line !== undefined) chat.preview = boundedConversationPreview(line);
+}
+
+/** One line for each sub-agent, which changes where it stands. */
+export function showSubagent(chat: ChatState, line: SubagentLine): void {
+  const known = chat.turns
+    .flatMap(({ subagents }) => subagents)
+    .find(({ jobId }) => jobId === line.jobId);
+  if (known) Object.assign(known, line);
+  else (chat.activeTurn ?? beginTurn(chat, "")).subagents.push({ ...line });
+}
+
+/** Draws a turn as it was stored. */
+export function replayTurn(chat: ChatState, { role, text, kind, ref }: ConversationTurn): void {
+  if (kind === "agent_event" && ref) {
+    showSubagent(chat, { jobId: ref, text, state: subagentStateFromText(text) });
+  } else if (role === "user") {
+    beginTurn(chat, text);
+  } else if (text !== "") {
+    appendOutput(chat, text.replace(/\n$/, ""));
+  }
+}
+
+const SUBAGENT_ENDS: readonly [beginning: string, state: JobState][] = [
+  ["Sub-agent finished:", "succeeded"],
+  ["Sub-agent failed:", "failed"],
+  ["Sub-agent stopped:", "stopped"],
+];
+
+function subagentStateFromText(text: string): JobState {
+  return SUBAGENT_ENDS.find(([beginning]) => text.startsWith(beginning))?.[1] ?? "running";
+}
+
+const questions = new WeakMap<ChatTurn, { output: string; set: QuestionSet | undefined }>();
+
+/** What the agent asks in this turn. Read once for each change of the reply. */
+export function questionsIn(turn: ChatTurn): QuestionSet | undefined {
+  const { output } = turn;
+  const known = questions.get(turn);
+  if (known?.output === output) return known.set;
+  // Looking for blocks in a long reply takes its time, and most replies ask nothing.
+  const set = output.includes('"questions"') ? parseAgentQuestions(output) : undefined;
+  questions.set(turn, { output, set });
+  return set;
+}
+
+/** The message that answers the questions of this turn. */
+export function followingAnswer(chat: ChatState, turn: ChatTurn): string | undefined {
+  const next = chat.turns[chat.turns.indexOf(turn) + 1];
+  const text = next?.message?.text ?? "";
+  return next?.isPending === false && isAnswerPayload(text) ? text : undefined;
+}
+
+/** An answer is shown with its questions, not as a message of its own. */
+export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
+  const before = chat.turns[chat.turns.indexOf(turn) - 1];
+  return (
+    before !== undefined &&
+    questionsIn(before) !== undefined &&
+    isAnswerPayload(turn.message?.text ?? "")
+  );
+}
+
+/** The agent waits for the user. Only the newest turn can ask. */
+export function hasOpenQuestions({ turns }: ChatState): boolean {
+  const last = turns.at(-1);
+  return last !== undefined && (questionsIn(last)?.questions.length ?? 0) > 0;
+}

@@ -1,0 +1,125 @@
+import type { ConversationView } from "../../common/conversations";
+import { visibleUserText } from "../../common/user-display";
+import { railRow } from "./chat-phase";
+import type { RailRow } from "./chat-rail";
+import { type ChatState, chatFor, type PanelState } from "./chat-state";
+import { beginTurn, replayTurn, showSubagent, UNTITLED } from "./chat-turns";
+import { STATUS } from "./status-texts";
+
+export interface HistoryHooks {
+  redraw(): void;
+  show(chat: ChatState): void;
+  /** No turn runs there any longer. */
+  onIdle(chat: ChatState): void;
+  /** Chats that had ended before the window opened are no news. */
+  primeRail(chats: RailRow[]): void;
+}
+
+export type ConversationHistorySync = ReturnType<typeof createHistorySync>;
+
+/** Keeps the chats in step with what the main process has stored. */
+export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
+  /** What each chat was last brought up to date with. */
+  const known = new WeakMap<ChatState, ConversationView>();
+  let isFirst = true;
+  let lastRun: Promise<void> = Promise.resolve();
+
+  /** One run at a time; each waits for the one before it, however that ended. */
+  function reconcileHistory(): Promise<void> {
+    lastRun = lastRun.catch(() => undefined).then(update);
+    return lastRun;
+  }
+
+  async function update() {
+    const begun = new Map(panel.chats.map((chat) => [chat, chat.begun]));
+    const { activeId, conversations } = await vantor.agent.history();
+    const atStart = isFirst;
+    isFirst = false;
+    const ended: RailRow[] = [];
+    for (const conversation of conversations) {
+      const chat = chatFor(panel, conversation.id);
+      if (known.get(chat) === conversation) continue;
+      known.set(chat, conversation);
+      adopt(chat, conversation);
+      // A turn that began while the answer was on its way is not in it.
+      if ((begun.get(chat) ?? 0) === chat.begun) settleFromLedger(chat, conversation, atStart);
+      const { fault, outcome } = conversation;
+      if (!fault && (outcome === "completed" || outcome === "failed")) ended.push(railRow(chat));
+    }
+    const stored = new Set(conversations.map(({ id }) => id));
+    for (const chat of panel.chats) {
+      if (!stored.has(chat.id) && chat !== panel.current && !chat.running) chat.listed = false;
+    }
+    if (atStart) {
+      hooks.primeRail(ended);
+      if (activeId !== null) hooks.show(chatFor(panel, activeId));
+    }
+    hooks.redraw();
+  }
+
+  function adopt(chat: ChatState, conversation: ConversationView) {
+    fill(chat, conversation);
+    const { title, projectId, preview, updatedAt, turns } = conversation;
+    const texts = turns.map(({ role, text }) => (role === "user" ? visibleUserText(text) : text));
+    Object.assign(chat, {
+      ...{ projectId, preview, provisionalProjectId: null, listed: true, createdAt: updatedAt },
+      ...{ title: title || UNTITLED, membershipText: [title, ...texts].join("\n") },
+    });
+  }
+
+  /** What is drawn already stays as it is. Of a chat that only events have told of, much is missing. */
+  function fill(chat: ChatState, { turns }: ConversationView) {
+    const heard = chat.turns;
+    if (heard.some(({ message }) => message)) return;
+    Object.assign(chat, { turns: [], activeTurn: null, lastDay: null });
+    for (const turn of turns) replayTurn(chat, turn);
+    for (const { output, subagents } of heard) {
+      for (const line of subagents) showSubagent(chat, line);
+      if (output === "") continue;
+      const last = chat.activeTurn ?? beginTurn(chat, "");
+      last.output = joinReply(last.output, output);
+    }
+  }
+
+  function settleFromLedger(chat: ChatState, conversation: ConversationView, atStart: boolean) {
+    const { interrupted, outcome } = conversation;
+    const status = interrupted ? STATUS.interrupted : outcome && STATUS[OUTCOMES[outcome]];
+    if (atStart || status) chat.running = false;
+    if (!chat.running) hooks.onIdle(chat);
+    if (!status) return;
+    chat.statusText = status;
+    chat.sawTerminal = true;
+  }
+
+  /**
+   * The chat where a message went. One that the main process has just begun, as the continuation of
+   * another, is filled; then it may show the message already.
+   */
+  async function syncChatFromLedger(id: string, pendingText: string) {
+    // The message is on its way whether or not this can be read.
+    const history = await vantor.agent.history().catch(() => undefined);
+    const conversation = history?.conversations.find((each) => each.id === id);
+    const chat = chatFor(panel, id);
+    if (!conversation) return { chat, pendingUserShown: false };
+    const isNew = chat.turns.every(({ message }) => !message);
+    adopt(chat, conversation);
+    const last = conversation.turns.findLast(({ kind }) => !kind);
+    const isPending =
+      last?.role === "user" && visibleUserText(last.text) === visibleUserText(pendingText);
+    return { chat, pendingUserShown: isNew && isPending };
+  }
+
+  return { reconcileHistory, syncChatFromLedger };
+}
+
+/** The stored reply may hold the beginning of what was heard already. */
+function joinReply(stored: string, heard: string): string {
+  if (stored.includes(heard)) return stored;
+  let at = 0;
+  while (at < stored.length && !heard.startsWith(stored.slice(at))) {
+    at = stored.indexOf("\n", at) + 1 || stored.length;
+  }
+  return stored.slice(0, at) + heard;
+}
+
+const OUTCOMES = { completed: "completed", cancelled: "canceled", failed: "failed" } as const;

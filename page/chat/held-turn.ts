@@ -1,0 +1,34 @@
+import type { HeldTurn, PanelState } from "./chat-state";
+
+export type HeldTurns = ReturnType<typeof createHeldTurns>;
+
+/** The message that the safeguard holds back until the user insists or lets it go. */
+export function createHeldTurns(panel: PanelState, redraw: () => void) {
+  /** The main process knows already. */
+  function clear() {
+    panel.held = null;
+    redraw();
+  }
+
+  function drop() {
+    if (!panel.held) return;
+    clear();
+    vantor.agent.safeguardDismiss().catch(() => undefined);
+  }
+
+  return {
+    hold(turn: HeldTurn) {
+      panel.held = turn;
+      redraw();
+    },
+    clear,
+    drop,
+    /** After the draft, the mode or the shown chat changed: what was held is not meant any more. */
+    dropIfChanged() {
+      const { held, draft, mode, current } = panel;
+      const isSame =
+        held?.draft === draft && held.mode === mode && held.conversationId === current?.id;
+      if (!isSame) drop();
+    },
+  };
+}

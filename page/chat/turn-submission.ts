@@ -1,0 +1,170 @@
+import { activityBegin } from "../../common/agent-activity";
+import type { AgentStatus } from "../../common/agent-status";
+import { normalizeWorkspaceError } from "../shell/error-texts";
+import { userText } from "../shell/user-text";
+import type { ChatState, OutgoingMessage, PanelState } from "./chat-state";
+import { beginTurn } from "./chat-turns";
+import { canSend, clearComposer, returnToComposer } from "./composer-draft";
+import type { ConversationHistorySync } from "./conversation-history";
+import type { HeldTurns } from "./held-turn";
+import { mapAgentNotice, STATUS } from "./status-texts";
+import type { TurnLife } from "./turn-life";
+
+const INSPECT_FILES = "Please inspect the attached files.";
+
+interface SubmissionParts {
+  turnLife: TurnLife;
+  history: ConversationHistorySync;
+  heldTurns: HeldTurns;
+  redraw(): void;
+  show(chat: ChatState): void;
+  /** The user begins something new there. */
+  onSubmit(chat: ChatState): void;
+}
+
+export type DeliveryOutcome = "accepted" | "held" | "failed";
+export type TurnSubmission = ReturnType<typeof createTurnSubmission>;
+
+/**
+ * Sends messages. They show in the chat at once; one that is refused or held back is taken out again
+ * and goes back into the composer, word for word.
+ */
+export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) {
+  const { turnLife, history, heldTurns, redraw, show } = parts;
+
+  async function submit(): Promise<void> {
+    const { current: chat, draft, attachments, mode } = panel;
+    const text = draft.trim() === "" && attachments.length > 0 ? INSPECT_FILES : draft;
+    if (!chat || !canSend(panel, text)) return;
+    const message = { mode, text, submitted: { draft, attachments } };
+    if (chat.running) return followUp(chat, message);
+    parts.onSubmit(chat);
+    await deliver(chat, message, () => vantor.agent.send({ mode, text }));
+  }
+
+  /** Shows the message as a turn that runs, until the main process has said what becomes of it. */
+  async function deliver(
+    chat: ChatState,
+    message: OutgoingMessage,
+    request: () => Promise<AgentStatus>,
+  ): Promise<DeliveryOutcome> {
+    const takeBack = showAtOnce(chat, message);
+    let outcome: DeliveryOutcome = "accepted";
+    const isDone = await turnLife.runAgent(
+      chat,
+      async () => {
+        const status = await request();
+        if (status.safeguard === "blocked") {
+          takeBack({ withStatus: true });
+          hold(chat, message);
+          outcome = "held";
+        } else {
+          heldTurns.clear();
+          if (status.conversationId !== chat.id) {
+            takeBack({ withStatus: true, keepComposer: true });
+            await moveTo(status.conversationId, message.text);
+          } else accepted(chat);
+        }
+        return status;
+      },
+      () => takeBack({ withStatus: false }),
+    );
+    return isDone ? outcome : "failed";
+  }
+
+  function accepted(chat: ChatState) {
+    for (const turn of chat.turns) turn.isPending = false;
+  }
+
+  /** Answers how to make it undone. */
+  function showAtOnce(chat: ChatState, { text, submitted }: OutgoingMessage) {
+    const { title, preview, membershipText, listed, lastDay, activeTurn } = chat;
+    const { statusText, running, sawTerminal } = chat;
+    const activity = structuredClone(chat.activity);
+    const turn = beginTurn(chat, text, submitted?.attachments);
+    turn.isPending = true;
+    chat.begun += 1;
+    activityBegin(chat.activity, Date.now());
+    chat.running = true;
+    chat.sawTerminal = false;
+    if (submitted) clearComposer(panel, chat, submitted);
+    redraw();
+
+    return ({ withStatus = true, keepComposer = false }) => {
+      chat.turns = chat.turns.filter((each) => each !== turn);
+      Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
+      if (withStatus) Object.assign(chat, { statusText, running, sawTerminal, activity });
+      if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
+      redraw();
+    };
+  }
+
+  function hold(chat: ChatState, message: OutgoingMessage) {
+    heldTurns.hold({ ...message, conversationId: chat.id, draft: panel.draft });
+  }
+
+  /** The conversation goes on as another one, with another provider. */
+  async function moveTo(conversationId: string, text: string) {
+    const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
+    if (!pendingUserShown) beginTurn(chat, text);
+    // Its events may have come already, and then they know better.
+    if (!chat.running && !chat.sawTerminal) {
+      activityBegin(chat.activity, Date.now());
+      chat.running = true;
+    }
+    show(chat);
+  }
+
+  /** Ends the running turn with the next message. */
+  async function followUp(chat: ChatState, message: OutgoingMessage): Promise<void> {
+    if (chat.followUpPending) return;
+    chat.followUpPending = true;
+    const { mode, text, submitted } = message;
+    const { activeTurn, preview } = chat;
+    const turn = beginTurn(chat, text, submitted?.attachments);
+    const ownPreview = chat.preview;
+    // Until the message is accepted, the running turn goes on writing.
+    chat.activeTurn = activeTurn;
+    if (submitted) clearComposer(panel, chat, submitted);
+    redraw();
+
+    const takeBack = (keepComposer = false) => {
+      chat.turns = chat.turns.filter((each) => each !== turn);
+      if (chat.preview === ownPreview) chat.preview = preview;
+      if (!keepComposer) returnToComposer(panel, chat, submitted);
+    };
+    try {
+      const status = await vantor.agent.followUp({ conversationId: chat.id, mode, text });
+      chat.followUpPending = false;
+      if (status.safeguard === "blocked") {
+        takeBack();
+        if (chat === panel.current) hold(chat, message);
+      } else {
+        heldTurns.clear();
+        if (status.conversationId === chat.id) chat.activeTurn = chat.turns.at(-1) ?? null;
+        else {
+          takeBack(true);
+          await moveTo(status.conversationId, text);
+        }
+      }
+      turnLife.applyStatus(status);
+    } catch (failure) {
+      chat.followUpPending = false;
+      takeBack();
+      const refusal = normalizeWorkspaceError(userText(failure));
+      chat.statusText = mapAgentNotice(refusal) ?? STATUS.couldNotStart;
+      redraw();
+    }
+  }
+
+  /** The user insists on the message that the safeguard holds back. */
+  async function continueHeld(): Promise<void> {
+    const { held, current: chat } = panel;
+    if (!held || !chat || held.conversationId !== chat.id) return;
+    const { conversationId, mode, text } = held;
+    heldTurns.clear();
+    await deliver(chat, held, () => vantor.agent.safeguardContinue({ conversationId, mode, text }));
+  }
+
+  return { submit, deliver, continueHeld };
+}
