@@ -6,9 +6,9 @@ import type {
   ConversationView,
   TurnOutcome,
 } from "../../common/conversations";
+import { durableConversationText } from "../../common/durable-text";
 import type { PlanCta } from "../../common/plans";
 import { redactAttachmentPaths } from "../../common/user-display";
-import { durableConversationText } from "./durable-text";
 import { normalizeStoredPlanPath, planStatusFromRelativePath } from "./plan-paths";
 
 export interface ConversationFault extends ConversationFaultView {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { TurnOutcome } from "../../common/conversations";
+import { durableJobLabel, durableJobPath, durableJobText } from "../../common/durable-text";
 import {
   isOpenJob,
   type Job,
@@ -8,7 +9,6 @@ import {
   type MemoryContext,
   type TokenUsage,
 } from "../../common/jobs";
-import { durableJobLabel, durableJobPath, durableJobText } from "./durable-text";
 import { jobTitleFromPrompt } from "./job-title";
 import type { SubagentChange } from "./provider-adapter";
 

@@ -1,6 +1,6 @@
 import { type ActivitySignal, activitySignalSummary } from "../../common/agent-activity";
+import { durableJobLabel } from "../../common/durable-text";
 import type { JobEvent } from "../../common/jobs";
-import { durableJobLabel } from "./durable-text";
 
 /** What a turn's signal adds to the history of its job; often nothing. */
 export function jobEventFromActivitySignal(

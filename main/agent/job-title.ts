@@ -1,6 +1,6 @@
 import { shortChatTitle } from "../../common/chat-title";
+import { durableJobText } from "../../common/durable-text";
 import { visibleUserText } from "../../common/user-display";
-import { durableJobText } from "./durable-text";
 
 const MAX_TITLE_LENGTH = 160;
 

@@ -1,4 +1,5 @@
 import { isOneOf, isPlainObject } from "../../common/checks";
+import { durableJobLabel, durableJobPath, durableJobText } from "../../common/durable-text";
 import {
   isOpenJob,
   JOB_EVENT_KINDS,
@@ -8,7 +9,6 @@ import {
   MEMORY_STATUSES,
   type MemoryContext,
 } from "../../common/jobs";
-import { durableJobLabel, durableJobPath, durableJobText } from "./durable-text";
 import {
   cleanModel,
   cleanUsage,

@@ -6,6 +6,7 @@ import {
   visibleAssistantText,
 } from "../../common/chat-title";
 import type { ConversationTurn, TurnOutcome } from "../../common/conversations";
+import { durableConversationText, MAX_TURN_LENGTH } from "../../common/durable-text";
 import { visibleUserText } from "../../common/user-display";
 import {
   type Conversation,
@@ -14,7 +15,6 @@ import {
   planCtaKey,
   UNTITLED,
 } from "./conversation";
-import { durableConversationText, MAX_TURN_LENGTH } from "./durable-text";
 import { normalizeStoredPlanPath } from "./plan-paths";
 
 /** Every chat, and the one that the user has open. Never changed in place. */

@@ -6,8 +6,8 @@ import {
 } from "../../common/chat-title";
 import { isOneOf, isPlainObject, isRootId } from "../../common/checks";
 import type { ConversationTurn } from "../../common/conversations";
+import { durableConversationText } from "../../common/durable-text";
 import { type Conversation, type ConversationFault, legacyPreview, UNTITLED } from "./conversation";
-import { durableConversationText } from "./durable-text";
 import { type Ledger, liveConversation } from "./ledger-changes";
 
 const MAX_TITLE_LENGTH = 160;

@@ -1,0 +1,154 @@
+import type { Job } from "../../common/jobs";
+import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
+import { el } from "../shell/element";
+import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
+import { jobDepth, jobMetaLine } from "./job-texts";
+
+const TICK_MS = 1000;
+const COPY_FEEDBACK_MS = 1500;
+const INDENT = 14;
+
+export interface JobsInput {
+  /** Its mark tells which of the two views shows. */
+  column: HTMLElement;
+  chat: HTMLButtonElement;
+  jobs: HTMLButtonElement;
+  empty: HTMLElement;
+  list: HTMLElement;
+  filePaths?: ReportedFileActions;
+  onOpenMemory?(reference: string): void;
+}
+
+/** The focused project's jobs. One card at most is open and tells all that is known of its job. */
+export function mountJobs(input: JobsInput): void {
+  const { column, chat, jobs, empty, list, filePaths, onOpenMemory } = input;
+  const state = { rows: [] as Job[], selectedId: "", view: "chat" };
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  function update() {
+    render();
+    const isAnyOpen = state.rows.some((job) => job.startedAt > 0 && job.completedAt <= 0);
+    clearInterval(timer);
+    if (state.view === "jobs" && isAnyOpen) timer = setInterval(showTimes, TICK_MS);
+  }
+
+  function render() {
+    column.dataset.agentView = state.view;
+    chat.ariaPressed = String(state.view === "chat");
+    jobs.ariaPressed = String(state.view === "jobs");
+    // Nobody sees the list: it is drawn when the view is chosen.
+    if (state.view !== "jobs") return;
+    const focused = list.contains(document.activeElement)
+      ? document.activeElement?.closest<HTMLElement>("[data-job]")?.dataset.job
+      : undefined;
+    empty.hidden = state.rows.length > 0;
+    list.replaceChildren(...state.rows.map(jobCard));
+    if (focused === undefined) return;
+    const card = [...list.children].find((each) => (each as HTMLElement).dataset.job === focused);
+    card?.querySelector("button")?.focus();
+  }
+
+  /** Running durations go on without the cards being drawn anew. */
+  function showTimes() {
+    for (const [index, line] of [...list.querySelectorAll(".job-meta")].entries()) {
+      const job = state.rows[index];
+      if (job) line.textContent = jobMetaLine(job, nowSeconds());
+    }
+  }
+
+  function jobCard(job: Job) {
+    const isOpen = job.jobId === state.selectedId;
+    const toggle = () => {
+      state.selectedId = isOpen ? "" : job.jobId;
+      update();
+    };
+    const head = el(
+      "button",
+      {
+        type: "button",
+        className: "job-head",
+        ariaExpanded: String(isOpen),
+        onclick: toggle,
+      },
+      el("span", { className: "truncate", title: job.title }, job.title),
+      el("small", { className: "job-meta truncate" }, jobMetaLine(job, nowSeconds())),
+    );
+    const card = el("article", { className: "job-card" }, head, ...(isOpen ? details(job) : []));
+    card.dataset.job = job.jobId;
+    if (job.kind === "subagent") {
+      card.style.marginInlineStart = `${INDENT * jobDepth(state.rows, job)}px`;
+    }
+    return card;
+  }
+
+  function details(job: Job) {
+    const { sections, files, note } = jobInspection(job, nowSeconds());
+    const references = jobMemoryReferences(job);
+    return [
+      copyRow(job),
+      ...sections.flatMap(({ title, lines }) => [
+        el("h4", {}, title),
+        ...lines.map((line) => el("p", {}, line)),
+      ]),
+      ...(files.length > 0 ? [el("h4", {}, "Changed files")] : []),
+      ...changedFileEntries(files, filePaths, job.projectId),
+      ...(note ? [el("p", { className: "text-muted" }, note)] : []),
+      el("p", { className: "text-muted" }, memoryAudit(job, references.length)),
+      ...references.map(({ id, label }) =>
+        el(
+          "button",
+          { type: "button", disabled: !onOpenMemory, onclick: () => onOpenMemory?.(id) },
+          `Open in Memory · ${label}`,
+        ),
+      ),
+    ];
+  }
+
+  function choose(view: "chat" | "jobs") {
+    state.view = view;
+    update();
+  }
+
+  chat.addEventListener("click", () => choose("chat"));
+  jobs.addEventListener("click", () => choose("jobs"));
+
+  function show(rows: Job[]) {
+    state.rows = rows;
+    if (!rows.some(({ jobId }) => jobId === state.selectedId)) state.selectedId = "";
+    update();
+  }
+  vantor.agent.onJobs(show);
+  // Without an answer the list stays empty until the first change.
+  vantor.agent.jobs().then(show, () => undefined);
+  update();
+}
+
+function copyRow(job: Job) {
+  const feedback = el("span", { role: "status" });
+  const copy = async () => {
+    const text = formatJobInspectionCopy(job, nowSeconds());
+    const isCopied = await vantor.clipboard.writeText(text).then(
+      () => true,
+      () => false,
+    );
+    feedback.textContent = isCopied ? "Copied" : "Copy failed";
+    if (isCopied) setTimeout(() => feedback.replaceChildren(), COPY_FEEDBACK_MS);
+  };
+  const title = "Copy job details and execution history";
+  return el(
+    "div",
+    { className: "job-copy" },
+    el("button", { type: "button", title, onclick: () => void copy() }, "Copy job log"),
+    feedback,
+  );
+}
+
+function memoryAudit({ memoryContext }: Job, references: number) {
+  if (!memoryContext) return "Memory · Not recorded";
+  const isUnavailable = memoryContext.status === "unavailable";
+  return `Memory · Context injected  ${isUnavailable ? "unavailable" : `${references} object link(s)`}`;
+}
+
+function nowSeconds() {
+  return Math.floor(Date.now() / 1000);
+}
