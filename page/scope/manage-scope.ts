@@ -161,6 +161,7 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
   function showTab(tab: ScopeTab) {
     session.tab = tab;
     draw();
+    content.scrollTop = 0;
     tabs[tab].focus();
   }
 
