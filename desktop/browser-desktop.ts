@@ -25,6 +25,9 @@ export interface BrowserDesktopOptions {
   onBrowserGone(): void;
 }
 
+/** How far a new window stands below and beside the one in front. */
+const STEP = 32;
+
 const PLAIN_QUESTION = {
   button: "Open",
   filters: [],
@@ -52,17 +55,25 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   const mannersScript = injected("page-manners.js");
   const windowUiScript = injected("window-ui.js");
   const browser = startBrowser(profileFolder, debugPort).then(async (process) => {
-    process.onExit(() => {
+    void process.ended.then((lastWords) => {
       for (const window of windows.splice(0)) window.closed();
-      if (!ending) options.onBrowserGone();
+      if (ending) return;
+      console.error(`The browser that shows the window has ended:\n${lastWords}`);
+      options.onBrowserGone();
     });
-    const pages = await watchPages({ process, mayNavigate, onClosed: forgetWindow });
-    // These, and no others: what else the page asks for is refused.
-    await process.connection.browser.send("Browser.grantPermissions", {
-      origin: PAGE_ORIGIN,
-      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
-    });
-    return { ...process, pages };
+    try {
+      const pages = await watchPages({ process, mayNavigate, onClosed: forgetWindow });
+      // These, and no others: what else the page asks for is refused.
+      await process.connection.browser.send("Browser.grantPermissions", {
+        origin: PAGE_ORIGIN,
+        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
+      });
+      return { ...process, pages };
+    } catch {
+      ending = true;
+      await process.end();
+      throw new Error(`The browser that shows the window did not start:\n${await process.ended}`);
+    }
   });
   browser.catch(() => undefined);
 
@@ -76,12 +87,13 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
 
   async function openWindow(windowOptions: WindowOptions) {
     const { connection, headless, pages } = await browser;
+    const position = windowOptions.position ?? (await besideFrontWindow(windowOptions));
     const { sessionId, targetInfo } = await pages.open(emptyPage(windowOptions.title));
     const window = createBrowserWindow({
       connection,
       session: connection.session(sessionId),
       targetId: targetInfo.targetId,
-      options: windowOptions,
+      options: { ...windowOptions, ...(position && { position }) },
       pageFolder: join(outFolder, "page"),
       bridgeScript: await bridgeScript,
       mannersScript: await mannersScript,
@@ -101,6 +113,20 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       });
     }
     return window;
+  }
+
+  /** The browser would put it exactly over the other one, which then seems to be gone. */
+  async function besideFrontWindow({ width, height }: WindowOptions) {
+    const front = frontWindow();
+    if (!front) return undefined;
+    const { x, y } = await front.bounds();
+    const area = (await front.ui.workAreas()).find(
+      (each) => x >= each.x && x < each.x + each.width && y >= each.y && y < each.y + each.height,
+    );
+    if (!area) return undefined;
+    const fits =
+      x + width <= area.x + area.width - STEP && y + height <= area.y + area.height - STEP;
+    return fits ? { x: x + STEP, y: y + STEP } : { x: area.x, y: area.y };
   }
 
   const browserWindow = (window: DesktopWindow | undefined) =>

@@ -24,6 +24,7 @@ const SILENT = [
 
 /** How long it may take to close by itself. */
 const PATIENCE_MS = 3000;
+const LAST_WORDS_LENGTH = 1000;
 
 /** The browser would offer to store the vault's passphrase, and to translate the user's code. */
 const PREFERENCES = {
@@ -39,7 +40,8 @@ export interface BrowserProcess {
   headless: boolean;
   /** Asks the running browser for an application window. */
   requestAppWindow(url: string): void;
-  onExit(listener: () => void): void;
+  /** Settles with the last that it wrote to its log: why it could not start, perhaps. */
+  readonly ended: Promise<string>;
   end(): Promise<void>;
 }
 
@@ -47,6 +49,7 @@ export async function startBrowser(profile: string, debugPort?: string): Promise
   const program = findBrowser();
   const headless =
     process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+  if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
   await writePreferences(profile);
 
   const common = [`--user-data-dir=${profile}`, ...SILENT, ...asRoot()];
@@ -59,9 +62,13 @@ export async function startBrowser(profile: string, debugPort?: string): Promise
       ...(headless ? ["--headless=new"] : []),
       ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
   );
   const [, , , input, output] = child.stdio;
+  let lastWords = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH);
+  });
   const exit = new Promise<void>((resolve) => {
     child.on("exit", () => resolve());
     child.on("error", () => resolve());
@@ -76,7 +83,7 @@ export async function startBrowser(profile: string, debugPort?: string): Promise
       const request = spawnInGroup(program, [...common, `--app=${url}`], { stdio: "ignore" });
       request.on("error", (error) => console.error(error.message));
     },
-    onExit: (listener) => void exit.then(listener),
+    ended: exit.then(() => lastWords.trim()),
     async end() {
       connection.browser.send("Browser.close").catch(() => undefined);
       const patience = setTimeout(() => endProcessGroup(child), PATIENCE_MS);

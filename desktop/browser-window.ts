@@ -28,6 +28,7 @@ export interface BrowserWindowInput {
 
 export interface BrowserWindow extends DesktopWindow {
   readonly targetId: string;
+  bounds(): Promise<WindowBounds>;
   /** Menus and file dialogs drawn over this window's page. */
   readonly ui: WindowUi;
   /** Settles when the page has loaded. */
@@ -198,6 +199,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       .send("Runtime.runIfWaitingForDebugger")
       .then(() => session.send("Page.navigate", { url: url.href }));
     await Promise.all([place.put({ ...options, ...options.position }), navigated, loaded]);
+    await place.watch();
   }
 
   const hang = watchForHang({ session, askToGiveUp: input.askToGiveUp, giveUp: close });
@@ -207,6 +209,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     targetId,
     ui: createWindowUi(session, input.windowUiScript, targetId),
     loaded: started,
+    bounds: place.bounds,
     get pageId() {
       return state.pageId;
     },

@@ -6,6 +6,9 @@ import { pathToFileURL } from "node:url";
 const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: "open", win32: "explorer.exe" };
 const OPENER = OPENERS[process.platform] ?? "xdg-open";
 
+/** A refusal comes quickly. Where nothing else runs a desktop, the opener stays with the program. */
+const REFUSAL_LIMIT_MS = 3000;
+
 /**
  * Hands a web address or an absolute path to the system. Both begin with a letter or a slash, so
  * the program can't take one for an option.
@@ -35,6 +38,7 @@ function run(file: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     // A program that the user now works in must outlive Vantor.
     const child = spawn(file, args, { stdio: "ignore", detached: true });
+    setTimeout(resolve, REFUSAL_LIMIT_MS).unref();
     child.on("error", () => reject(new Error("The system can't open it.")));
     child.on("exit", (code) => {
       // The Windows one answers 1 when all went well.

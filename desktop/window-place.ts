@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
@@ -14,7 +15,10 @@ export interface WindowPlaceInput {
 }
 
 export interface WindowPlace {
+  /** Begins to tell of changes: what went before was not the user's doing. */
+  watch(): Promise<void>;
   put(place: { width: number; height: number; x?: number; y?: number }): Promise<void>;
+  bounds(): Promise<WindowBounds>;
   restoreIfMinimised(): Promise<void>;
   /** Tells of a change at once instead of at the next turn. */
   look(): Promise<void>;
@@ -25,6 +29,7 @@ export interface WindowPlace {
 export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
   const { browser, targetId, minWidth, minHeight, onChange } = input;
   const state = { seen: "", isAtRest: false };
+  let timer: NodeJS.Timeout | undefined;
 
   const read = () => browser.send("Browser.getWindowForTarget", { targetId });
   async function set(bounds: Protocol.Browser.Bounds) {
@@ -35,12 +40,11 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
   async function look() {
     const { bounds } = await read();
     const { width = 0, height = 0, left = 0, top = 0, windowState } = bounds;
-    if (windowState === "minimized") return;
+    if (timer === undefined || windowState === "minimized") return;
     const now = JSON.stringify(bounds);
     if (now !== state.seen) {
-      const isFirst = state.seen === "";
       Object.assign(state, { seen: now, isAtRest: false });
-      if (!isFirst) onChange({ width, height, x: left, y: top });
+      onChange({ width, height, x: left, y: top });
     } else if (!state.isAtRest) {
       state.isAtRest = true;
       // The protocol has no smallest size. Once the user has let go, the window is set back.
@@ -51,10 +55,23 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     }
   }
 
-  const timer = setInterval(() => void look().catch(() => undefined), INTERVAL_MS);
-  timer.unref();
+  /** Bounds alone would only end its being maximised. The system takes a moment for it. */
+  async function makeNormal() {
+    for (let tries = 0; tries < 20; tries += 1) {
+      const { bounds } = await read();
+      if (bounds.windowState === "normal") return;
+      if (tries === 0) await set({ windowState: "normal" });
+      await wait(25);
+    }
+  }
 
   return {
+    async watch() {
+      const { bounds } = await read();
+      state.seen = JSON.stringify(bounds);
+      timer = setInterval(() => void look().catch(() => undefined), INTERVAL_MS);
+      timer.unref();
+    },
     async put({ width, height, x, y }) {
       const { bounds } = await read();
       const wanted = { width, height, ...(x !== undefined && { left: x, top: y }) };
@@ -63,9 +80,12 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
       );
       // The browser itself remembers a maximised window and opens it so: that one is left alone.
       if (isThere) return;
-      // Bounds alone would only end its being maximised.
-      if (bounds.windowState !== "normal") await set({ windowState: "normal" });
+      await makeNormal();
       await set(wanted);
+    },
+    async bounds() {
+      const { width = 0, height = 0, left = 0, top = 0 } = (await read()).bounds;
+      return { width, height, x: left, y: top };
     },
     async restoreIfMinimised() {
       const { bounds } = await read();
