@@ -10,8 +10,6 @@ export type ShownAttachment = Pick<AttachmentChip, "id" | "label" | "image">;
 export interface UserMessage {
   /** The user's own words. */
   text: string;
-  /** As it was sent, for copying. */
-  source: string;
   attachments: readonly ShownAttachment[];
 }
 

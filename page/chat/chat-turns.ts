@@ -25,7 +25,7 @@ export function beginTurn(
   const hasMessage = text !== "" || shown.length > 0;
   const turn: ChatTurn = {
     day: newDay(chat),
-    message: hasMessage ? { text, source, attachments: shown } : null,
+    message: hasMessage ? { text, attachments: shown } : null,
     subagents: [],
     output: "",
     isInCode: false,

@@ -23,12 +23,10 @@ export function createHeldTurns(panel: PanelState, redraw: () => void) {
     },
     clear,
     drop,
-    /** After the draft, the mode or the shown chat changed: what was held is not meant any more. */
+    /** The user has changed what was held: it is not meant any more. */
     dropIfChanged() {
-      const { held, draft, mode, current } = panel;
-      const isSame =
-        held?.draft === draft && held.mode === mode && held.conversationId === current?.id;
-      if (!isSame) drop();
+      const { held, draft, mode } = panel;
+      if (held?.draft !== draft || held.mode !== mode) drop();
     },
   };
 }

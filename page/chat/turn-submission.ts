@@ -99,7 +99,9 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     };
   }
 
+  /** Only the chat on show can be asked about. Elsewhere the message waits to be sent again. */
   function hold(chat: ChatState, message: OutgoingMessage) {
+    if (chat !== panel.current) return;
     heldTurns.hold({ ...message, conversationId: chat.id, draft: panel.draft });
   }
 
@@ -138,7 +140,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       chat.followUpPending = false;
       if (status.safeguard === "blocked") {
         takeBack();
-        if (chat === panel.current) hold(chat, message);
+        hold(chat, message);
       } else {
         heldTurns.clear();
         if (status.conversationId === chat.id) chat.activeTurn = chat.turns.at(-1) ?? null;

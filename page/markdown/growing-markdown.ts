@@ -152,7 +152,8 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
 
   return {
     update(next: string): void {
-      if (next === text) return;
+      // A line end more or less changes nothing.
+      if (text.startsWith(next) && text.slice(next.length).trim() === "") return;
       const continues = next.startsWith(text);
       text = next;
       if (continues) isComplete = false;

@@ -1,8 +1,88 @@
-import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { mountAgent } from "../chat/agent-panel";
+import { createFilePathActions } from "../chat/file-path-actions";
+import { findAgentParts } from "../chat/panel-parts";
+import { mountJobs } from "../jobs/jobs-panel";
+import { createTimedNotice, setInlineNotice } from "../shell/notices";
+import { findElement, requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** The agent column and the list of chats. What the chat's mount returns becomes `panels.chat`. */
-export function wireChat(_panels: Panels, _workspace: Workspace): void {
+/** The agent column and the list of chats. */
+export function wireChat(panels: Panels, workspace: Workspace): void {
+  const filePaths = wireFilePaths(panels);
+  panels.chat = mountAgent(findAgentParts(), {
+    filePaths,
+    projectName: (id) => workspace.projectName(id) ?? "Unavailable project",
+    showPlanDocument(name, markdown) {
+      panels.shell?.showEditor();
+      panels.editor?.showReadOnly(name, markdown, "plan");
+    },
+    onModel: (id) => storeCatalogChoice("model", id),
+    onEffort: (id) => storeCatalogChoice("effort", id),
+    onTurnSettled: () => void workspace.refresh(),
+    openSettings: (section) => panels.shell?.openSettings(section),
+    revealComposer,
+  });
+
   requireRegion(SINGLE_REGIONS.jobs);
+  mountJobs({
+    column: requireElement("#agent-column"),
+    chat: requireElement("button#agent-view-chat"),
+    jobs: requireElement("button#agent-view-jobs"),
+    empty: requireElement("#agent-jobs-empty"),
+    list: requireElement("#agent-jobs-list"),
+    filePaths,
+    onOpenMemory: (reference) => panels.shell?.showMemoryObject(reference),
+  });
+}
+
+/** What can be done with the files that agents name, in the chat and in the list of jobs. */
+function wireFilePaths(panels: Panels) {
+  const place = findElement("#agent-path-notice");
+  const notice = createTimedNotice((spec) => {
+    if (place) setInlineNotice(place, spec, () => notice.clear());
+  });
+  return createFilePathActions({
+    resolve: (paths, preferRootId) =>
+      vantor.files.resolveReported({ paths, ...(preferRootId && { preferRootId }) }),
+    async open(rootId, relativePath, name, at) {
+      panels.shell?.showEditor();
+      await panels.editor?.openGrantedFile(rootId, relativePath, name);
+      if (at) panels.editor?.revealPosition(at.line - 1, at.column - 1);
+    },
+    copyPath: (rootId, relativePath) => vantor.files.copyPath({ rootId, relativePath }),
+    copyText: vantor.clipboard.writeText,
+    reveal: (rootId, relativePath) => vantor.files.reveal({ rootId, relativePath }),
+    notify: notice.show,
+    platform: platformKind(navigator.platform),
+  });
+}
+
+function platformKind(name: string) {
+  if (/^mac|iphone|ipad/i.test(name)) return "darwin";
+  return /^win/i.test(name) ? "win32" : "linux";
+}
+
+function revealComposer() {
+  const column = findElement("#agent-column");
+  if (column?.dataset.agentView === "jobs") findElement("button#agent-view-chat")?.click();
+  if (column?.hidden) findElement('#app-menu [data-command="toggle-agent"]')?.click();
+}
+
+/** For the default provider. Another model has efforts of its own. */
+async function storeCatalogChoice(kind: "model" | "effort", id: string) {
+  try {
+    const { defaultProvider } = await vantor.settings.get();
+    if (defaultProvider === null) return;
+    const choice = { [defaultProvider]: id };
+    const none = { [defaultProvider]: null };
+    if (kind === "model") {
+      await vantor.settings.patch({ providerModel: choice, providerEffort: none });
+      // Cursor's efforts are models of their own.
+    } else if (defaultProvider === "cursor") {
+      await vantor.settings.patch({ providerModel: choice });
+    } else await vantor.settings.patch({ providerEffort: choice });
+  } catch {
+    // The pickers keep showing what is stored.
+  }
 }

@@ -1,0 +1,222 @@
+import type { KnowledgeSummary } from "../../common/knowledge";
+import type { ProjectSummary } from "../../common/projects";
+import { createActivityView } from "./activity-view";
+import { createAgentAnswers } from "./agent-answers";
+import { mountApprovals } from "./approval-cards";
+import { mountAttachments } from "./attachments";
+import { mountChatList } from "./chat-list";
+import { mountChatProjects } from "./chat-projects";
+import { createChatRail } from "./chat-rail";
+import { type ChatState, emptyPanel } from "./chat-state";
+import { createChatSwitching } from "./chat-switching";
+import { mountComposer } from "./composer";
+import { returnToComposer } from "./composer-draft";
+import { createHistorySync } from "./conversation-history";
+import type { FilePathActions } from "./file-path-actions";
+import { createFrames } from "./frames";
+import { createHeldTurns } from "./held-turn";
+import { createModeHint } from "./mode-hint";
+import { createModelPicker } from "./model-picker";
+import { createPanelHead } from "./panel-head";
+import type { AgentPanelParts } from "./panel-parts";
+import { mountPlanBar } from "./plan-bar";
+import { createProjectFilter } from "./project-filter";
+import { agentProviderName } from "./status-texts";
+import { type TerminalReviewDraft, terminalReviewComposerValue } from "./terminal-review";
+import { createTranscript } from "./transcript";
+import { createTurnLife } from "./turn-life";
+import { createTurnSubmission } from "./turn-submission";
+import { createWorkspaceContext } from "./workspace-context";
+
+export interface AgentPanelHooks {
+  filePaths?: FilePathActions;
+  projectName(rootId: string): string;
+  showPlanDocument(name: string, markdown: string): unknown;
+  onModel(id: string): void;
+  onEffort(id: string): void;
+  /** An agent may have changed files. */
+  onTurnSettled(): void;
+  openSettings(section: "mcp" | "security" | "account"): void;
+  /** Brings the composer on screen. */
+  revealComposer(): void;
+}
+
+export type AgentPanel = ReturnType<typeof mountAgent>;
+
+/**
+ * The chat with the agents. `panel` holds all that is known; every change asks for a drawing, and at
+ * the next frame each region draws what has changed.
+ */
+export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
+  const panel = emptyPanel();
+  const rail = createChatRail();
+  const filter = createProjectFilter();
+  const redraw = createFrames({
+    draw,
+    step: () => transcript.step(),
+    settle: () => transcript.follow(),
+  });
+
+  const heldTurns = createHeldTurns(panel, redraw);
+  const workspace = createWorkspaceContext(panel, redraw);
+  const history = createHistorySync(panel, { redraw, show, onIdle, primeRail: rail.prime });
+  const turnLife = createTurnLife(panel, {
+    ...{ redraw, show, onIdle },
+    refreshWorkspace: () => void workspace.refresh(),
+    reconcileHistory: history.reconcileHistory,
+    onNotice: (id, notice) => approvals.addNotice(id, notice),
+    onTurnSettled: hooks.onTurnSettled,
+  });
+  const submission = createTurnSubmission(panel, {
+    ...{ turnLife, history, heldTurns, redraw, show },
+    onSubmit: ({ id }) => approvals.clearNotices(id),
+  });
+  const answers = createAgentAnswers(panel, submission);
+  const chats = createChatSwitching(panel, { turnLife, history, filter, redraw, show });
+
+  const { filePaths } = hooks;
+  const head = createPanelHead(panel, parts.head);
+  const transcript = createTranscript({
+    ...parts.transcript,
+    filePaths,
+    sendAnswer: answers.sendAnswer,
+  });
+  const activity = createActivityView(parts.activity, filePaths);
+  const approvals = mountApprovals(parts.approvals, {
+    shownConversation: () => panel.current?.id ?? "",
+    isRunning: (id) => panel.chats.some((chat) => chat.id === id && chat.running),
+    openSettings: hooks.openSettings,
+    focusComposer: () => composer.focus(),
+  });
+  const composer = mountComposer(panel, parts.composer, {
+    submit: submission.submit,
+    stop: turnLife.stop,
+    onChange() {
+      heldTurns.dropIfChanged();
+      redraw();
+    },
+    onModeChange() {
+      hint.setText("");
+      heldTurns.dropIfChanged();
+      workspace.noteExecuteFocus();
+      redraw();
+    },
+  });
+  const attachments = mountAttachments(
+    panel,
+    { ...parts.attachments, prompt: parts.composer.prompt },
+    redraw,
+  );
+  const hint = createModeHint(parts.modeHint, composer.setMode);
+  const planBar = mountPlanBar(parts.planBar, {
+    projectName: hooks.projectName,
+    showPlanDocument: hooks.showPlanDocument,
+    applyStatus: turnLife.applyStatus,
+    execute: async () => panel.current && turnLife.runAgent(panel.current, vantor.agent.buildPlan),
+    showHint: hint.setText,
+  });
+  const picker = createModelPicker(parts.model, parts.effort, {
+    onModel: hooks.onModel,
+    onEffort: hooks.onEffort,
+    onModelLabel(label) {
+      panel.modelLabel = label;
+      redraw();
+    },
+  });
+  const list = mountChatList(panel, parts.chatList, {
+    ...{ filter, rail },
+    open: chats.open,
+    remove: chats.remove,
+  });
+  const projects = mountChatProjects(parts.chatProjects, filter, redraw);
+
+  function show(chat: ChatState) {
+    if (chat === panel.current) return;
+    panel.current = chat;
+    heldTurns.drop();
+    rail.acknowledge(chat.id);
+    returnToComposer(panel, chat);
+    approvals.refresh();
+    void attachments.refresh();
+    redraw();
+  }
+
+  function onIdle({ id }: ChatState) {
+    approvals.endTurn(id);
+  }
+
+  function draw() {
+    const { current, planCta, mode, draft, held } = panel;
+    head.draw();
+    transcript.draw(current ?? undefined);
+    activity.show(current ?? undefined);
+    attachments.draw();
+    composer.draw();
+    picker.setRunning(current?.running ?? false);
+    parts.safeguard.box.hidden = held === null;
+    planBar.show(planCta, current?.running ?? true);
+    hint.follow(mode, draft);
+    list.draw();
+    answers.check();
+  }
+
+  parts.safeguard.cancel.addEventListener("click", heldTurns.drop);
+  parts.safeguard.proceed.addEventListener("click", submission.continueHeld);
+  parts.newChat.addEventListener("click", async () => {
+    await chats.createNew();
+    composer.focus();
+  });
+
+  async function start() {
+    try {
+      await history.reconcileHistory();
+      turnLife.applyStatus(await vantor.agent.status());
+    } catch {
+      panel.provider = "unavailable";
+      redraw();
+    }
+  }
+
+  async function readProviderName() {
+    const settings = await vantor.settings.get().catch(() => undefined);
+    panel.providerName = agentProviderName(settings?.defaultProvider ?? null);
+    redraw();
+  }
+
+  void start();
+  void workspace.refresh();
+  void readProviderName();
+  redraw();
+
+  return {
+    setFocusedProject(projectId: string | null) {
+      parts.focus.textContent = projectId ?? "";
+      void workspace.refresh();
+    },
+    refreshWorkspace: () => void workspace.refresh(),
+    setProjects(list: readonly ProjectSummary[]) {
+      filter.setProjects(list.filter(({ visible }) => visible));
+      projects.draw();
+      redraw();
+    },
+    setKnowledge(folders: readonly KnowledgeSummary[]) {
+      const names = folders.filter(({ agentVisible }) => agentVisible).map(({ name }) => name);
+      head.showKnowledge(names);
+    },
+    /** A provider can take turns now. */
+    async refreshProvider() {
+      await Promise.all([turnLife.refreshStatus(), workspace.refresh(), readProviderName()]);
+    },
+    setModels: picker.setModels,
+    setEfforts: picker.setEfforts,
+    insertFileMention: composer.insertFileMention,
+    /** False when the review's chat can't take it now. */
+    async insertTerminalReview(review: TerminalReviewDraft): Promise<boolean> {
+      hooks.revealComposer();
+      if (!(await chats.ensureShown(review.conversationId))) return false;
+      const text = terminalReviewComposerValue(panel, review);
+      if (text !== undefined) composer.setDraft(text);
+      return text !== undefined;
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import type { AttachmentChip } from "../../common/composer";
+import { userText } from "../shell/user-text";
+import { attachmentTile } from "./attachment-tile";
+import type { PanelState } from "./chat-state";
+
+interface AttachmentParts {
+  row: HTMLElement;
+  error: HTMLElement;
+  /** Files dropped anywhere on it are attached. */
+  frame: HTMLElement;
+  prompt: HTMLTextAreaElement;
+  attach: HTMLButtonElement;
+}
+
+/** The files that go out with the next message. The main process keeps them; here they are shown. */
+export function mountAttachments(panel: PanelState, parts: AttachmentParts, redraw: () => void) {
+  const { row, error, frame, prompt, attach } = parts;
+  let drawn: readonly AttachmentChip[] | undefined;
+  let drawnFor: string | undefined;
+
+  function setError(text: string) {
+    error.textContent = text;
+    error.hidden = text === "";
+  }
+
+  async function change(request: () => Promise<AttachmentChip[]>, fallback: string) {
+    const chat = panel.current;
+    try {
+      const attachments = await request();
+      setError("");
+      if (chat === panel.current) panel.attachments = attachments;
+      redraw();
+    } catch (failure) {
+      setError(userText(failure) || fallback);
+      // Of several files the first ones may have been taken.
+      await refresh();
+    }
+  }
+
+  /** After another chat is shown. */
+  async function refresh() {
+    const chat = panel.current;
+    const attachments = await vantor.composer.list().catch(() => undefined);
+    if (!attachments || chat !== panel.current) return;
+    panel.attachments = attachments;
+    redraw();
+  }
+
+  attach.addEventListener("click", () => {
+    setError("");
+    void change(vantor.composer.pick, "Could not attach files.");
+  });
+
+  prompt.addEventListener("paste", (event) => {
+    const items = [...(event.clipboardData?.items ?? [])];
+    if (!items.some(({ type }) => type.startsWith("image/"))) return;
+    event.preventDefault();
+    void change(vantor.composer.paste, "Could not paste image.");
+  });
+
+  let depth = 0;
+  const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files");
+  const setDepth = (next: number) => {
+    depth = Math.max(0, next);
+    frame.classList.toggle("composer-dropping", depth > 0);
+  };
+  for (const type of ["dragenter", "dragover"] as const) {
+    frame.addEventListener(type, (event) => {
+      if (!carriesFiles(event) || !event.dataTransfer) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+      if (type === "dragenter") setDepth(depth + 1);
+    });
+  }
+  frame.addEventListener("dragleave", () => setDepth(depth - 1));
+  frame.addEventListener("drop", (event) => {
+    setDepth(0);
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (!carriesFiles(event) && files.length === 0) return;
+    event.preventDefault();
+    if (files.length === 0) return;
+    const drop = async () => vantor.composer.drop({ paths: await vantor.composer.paths(files) });
+    void change(drop, "Could not attach dropped files.");
+  });
+
+  return {
+    refresh,
+    draw() {
+      const { current, attachments } = panel;
+      if (!current || (drawn === attachments && drawnFor === current.id)) return;
+      drawn = attachments;
+      drawnFor = current.id;
+      const hadFocus = row.contains(document.activeElement);
+      row.hidden = attachments.length === 0;
+      row.replaceChildren(
+        ...attachments.map((attachment) =>
+          attachmentTile(current.id, attachment, () =>
+            change(() => vantor.composer.remove({ id: attachment.id }), "Could not attach files."),
+          ),
+        ),
+      );
+      if (hadFocus) prompt.focus();
+    },
+  };
+}

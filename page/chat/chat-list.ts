@@ -1,0 +1,167 @@
+import { askConfirm } from "../shell/dialogs";
+import { el } from "../shell/element";
+import { openPopupMenu } from "../shell/popup-menu";
+import { railRow } from "./chat-phase";
+import type { createChatRail } from "./chat-rail";
+import type { ChatState, PanelState } from "./chat-state";
+import { UNTITLED } from "./chat-turns";
+import { agentDayLabel } from "./day-label";
+import type { ChatProject, createProjectFilter } from "./project-filter";
+import { createRailMarks, type RailMarkParts } from "./rail-marks";
+
+export interface ChatListParts extends RailMarkParts {
+  search: HTMLInputElement;
+  empty: HTMLElement;
+}
+
+interface ChatListHooks {
+  filter: ReturnType<typeof createProjectFilter>;
+  rail: ReturnType<typeof createChatRail>;
+  open(chat: ChatState): unknown;
+  remove(chat: ChatState): unknown;
+}
+
+/** What a running agent writes last changes too fast to be read in the list. */
+const PREVIEW_MS = 1000;
+
+interface Row {
+  element: HTMLButtonElement;
+  /** What it shows, to tell whether it has to be drawn. */
+  shown: string;
+  drawnAt: number;
+}
+
+/** The chats of the selected projects by day, and the marks beside them. */
+export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: ChatListHooks) {
+  const { list, search, empty } = parts;
+  const { filter, rail, open, remove } = hooks;
+  const rows = new Map<ChatState, Row>();
+  const marks = createRailMarks(panel, parts, rail);
+
+  function draw() {
+    const query = search.value.trim().toLowerCase();
+    const chats = panel.chats.filter(({ listed }) => listed);
+    rail.observe(chats.map(railRow), panel.current?.id);
+    const shown = chats
+      .map((chat) => ({ chat, projects: filter.matches(chat) }))
+      .filter(({ projects }) => projects.length > 0)
+      .filter(({ chat }) => `${chat.title}\n${chat.preview}`.toLowerCase().includes(query))
+      .sort((a, b) => compareChats(a.chat, b.chat));
+
+    const now = new Date();
+    let day = "";
+    const children = shown.flatMap(({ chat, projects }) => {
+      const label = agentDayLabel(new Date(chat.createdAt), now);
+      const heading = label === day ? [] : [dayHeading(label)];
+      day = label;
+      return [...heading, rowOf(chat, projects)];
+    });
+    place(children);
+    list.hidden = shown.length === 0;
+    empty.hidden = shown.length > 0;
+    empty.textContent = emptyText(query);
+    marks.place();
+  }
+
+  /** Leaves everything where it is as long as the order stays. */
+  function place(children: HTMLElement[]) {
+    const there = [...list.children] as HTMLElement[];
+    const isSame =
+      there.length === children.length &&
+      children.every((child, index) => child === there[index] || isSameDay(child, there[index]));
+    if (isSame) return;
+    const focused = document.activeElement;
+    list.replaceChildren(...children);
+    if (focused instanceof HTMLElement && list.contains(focused)) focused.focus();
+  }
+
+  function rowOf(chat: ChatState, projects: readonly ChatProject[]): HTMLButtonElement {
+    const row = rows.get(chat) ?? newRow(chat);
+    rows.set(chat, row);
+    const isCurrent = chat === panel.current;
+    const names = projects.map(({ id, name }) => `${id} ${name}`).join("\n");
+    const fixed = [isCurrent, chat.title, names].join("\n");
+    const shown = `${fixed}\n${chat.preview}`;
+    const isSoon = chat.running && Date.now() - row.drawnAt < PREVIEW_MS;
+    if (row.shown === shown || (isSoon && row.shown.startsWith(`${fixed}\n`))) return row.element;
+    Object.assign(row, { shown, drawnAt: Date.now() });
+    const title = chat.title || UNTITLED;
+    const preview = visibleConversationPreview(chat.preview, title);
+    row.element.ariaCurrent = isCurrent ? "true" : null;
+    row.element.replaceChildren(
+      el("span", { className: "chats-row-title truncate" }, title),
+      el("span", { className: "chats-dots" }, ...projects.map((each) => projectDot(filter, each))),
+      ...(preview ? [el("small", { className: "truncate" }, preview)] : []),
+    );
+    return row.element;
+  }
+
+  function newRow(chat: ChatState): Row {
+    const element = el("button", { type: "button", className: "chats-row" });
+    element.dataset.conversationId = chat.id;
+    element.addEventListener("click", () => open(chat));
+    element.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      const { left, bottom } = element.getBoundingClientRect();
+      // The keyboard's menu key has no place of its own.
+      const isByKey = event.button !== 2;
+      openPopupMenu({
+        label: "Chat actions",
+        x: isByKey ? left + 8 : event.clientX,
+        y: isByKey ? bottom : event.clientY,
+        attempt: async (action) => void (await action()),
+        onEscape: () => element.focus(),
+        entries: [
+          { label: "Open", run: () => open(chat) },
+          "separator",
+          { label: "Delete Chat…", run: () => remove(chat) },
+        ],
+      });
+    });
+    return { element, shown: "", drawnAt: 0 };
+  }
+
+  function emptyText(query: string) {
+    if (query !== "") return "No chats match that search.";
+    return filter.hasSelection()
+      ? "No chats for the selected projects."
+      : "Select project folders in CHATS to see their history.";
+  }
+
+  search.addEventListener("input", draw);
+  return { draw };
+}
+
+export async function confirmDeletion({ title }: ChatState): Promise<boolean> {
+  return askConfirm(`Remove “${title || UNTITLED}” from local chat history?`, "Delete");
+}
+
+export function projectDot(
+  filter: ReturnType<typeof createProjectFilter>,
+  { id, name }: ChatProject,
+): HTMLElement {
+  const dot = el("span", { className: "chats-dot", title: name, ariaHidden: "true" });
+  const { dark, light } = filter.color(id);
+  dot.style.setProperty("--dark", dark);
+  dot.style.setProperty("--light", light);
+  return dot;
+}
+
+function dayHeading(label: string) {
+  return el("h3", { className: "chats-day section-label" }, label);
+}
+
+function isSameDay(one: HTMLElement, other: HTMLElement | undefined) {
+  return one.matches(".chats-day") && other !== undefined && one.isEqualNode(other);
+}
+
+function compareChats(one: ChatState, other: ChatState) {
+  return other.createdAt - one.createdAt || (one.id < other.id ? -1 : 1);
+}
+
+const texts = new Intl.Collator(undefined, { sensitivity: "accent" });
+
+/** Nothing when it only repeats the title. */
+function visibleConversationPreview(preview: string, title: string): string {
+  return texts.compare(preview.trim(), title.trim()) === 0 ? "" : preview.trim();
+}

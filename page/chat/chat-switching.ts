@@ -1,0 +1,75 @@
+import type { AgentStatus } from "../../common/agent-status";
+import { userText } from "../shell/user-text";
+import { confirmDeletion } from "./chat-list";
+import { type ChatState, chatFor, type PanelState } from "./chat-state";
+import { UNTITLED } from "./chat-turns";
+import type { ConversationHistorySync } from "./conversation-history";
+import type { createProjectFilter } from "./project-filter";
+import type { TurnLife } from "./turn-life";
+
+interface SwitchingParts {
+  turnLife: TurnLife;
+  history: ConversationHistorySync;
+  filter: ReturnType<typeof createProjectFilter>;
+  redraw(): void;
+  show(chat: ChatState): void;
+}
+
+/** Opens, begins and deletes chats. The main process decides which one is open. */
+export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
+  const { turnLife, history, filter, redraw, show } = parts;
+
+  /** Nothing when it is refused. Until then messages wait: they go to whichever chat is open. */
+  async function change(request: () => Promise<AgentStatus>): Promise<ChatState | undefined> {
+    panel.opening += 1;
+    redraw();
+    const status = await request().catch(() => undefined);
+    panel.opening -= 1;
+    redraw();
+    if (!status) return undefined;
+    const chat = chatFor(panel, status.conversationId);
+    show(chat);
+    turnLife.applyStatus(status);
+    return chat;
+  }
+
+  async function open(chat: ChatState): Promise<void> {
+    if (chat === panel.current) return;
+    await change(() => vantor.agent.openChat({ conversationId: chat.id }));
+  }
+
+  return {
+    open,
+    async createNew(): Promise<void> {
+      const chat = await change(vantor.agent.newChat);
+      if (!chat) return;
+      const provisionalProjectId = filter.projects()[0]?.id ?? null;
+      const fresh = { listed: true, title: UNTITLED, createdAt: Date.now(), provisionalProjectId };
+      Object.assign(chat, fresh);
+      redraw();
+    },
+    /** True when this conversation is on show now. */
+    async ensureShown(conversationId: string): Promise<boolean> {
+      if (panel.current?.id === conversationId) return true;
+      return (await change(() => vantor.agent.openChat({ conversationId })))?.id === conversationId;
+    },
+    async remove(chat: ChatState): Promise<void> {
+      if (chat.running) {
+        chat.statusText = "Stop this chat before deleting it.";
+        redraw();
+        return;
+      }
+      if (!(await confirmDeletion(chat))) return;
+      try {
+        const status = await vantor.agent.deleteChat({ conversationId: chat.id });
+        panel.chats = panel.chats.filter((each) => each !== chat);
+        history.reconcileHistory().catch(() => undefined);
+        if (chat === panel.current) show(chatFor(panel, status.conversationId));
+        turnLife.applyStatus(status);
+      } catch (failure) {
+        chat.statusText = userText(failure) || "Could not delete chat";
+      }
+      redraw();
+    },
+  };
+}

@@ -1,0 +1,138 @@
+import { AGENT_MODES, type AgentMode } from "../../common/agent-status";
+import { composerFileMention } from "../../common/user-display";
+import type { PanelState } from "./chat-state";
+import { canSend } from "./composer-draft";
+import { bindPromptMenu } from "./prompt-menu";
+import { createSuggestions } from "./suggestions";
+
+export interface ComposerParts {
+  prompt: HTMLTextAreaElement;
+  mode: HTMLSelectElement;
+  send: HTMLButtonElement;
+  stop: HTMLButtonElement;
+  suggestions: HTMLElement;
+}
+
+interface ComposerHooks {
+  submit(): unknown;
+  stop(): unknown;
+  /** The draft or the mode is another one now. */
+  onChange(): void;
+  onModeChange(): void;
+}
+
+const PLACEHOLDERS = {
+  start: "Message Vantor…",
+  running: "Interrupt ongoing job with a follow-up message",
+  followUp: "Follow-up with another message, use #connections @files or /skills as needed",
+};
+
+export type Composer = ReturnType<typeof mountComposer>;
+
+/** Where the user writes. The draft is kept in the panel's state; the field shows it. */
+export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: ComposerHooks) {
+  const { prompt, mode, send, stop } = parts;
+  const suggestions = createSuggestions(prompt, parts.suggestions, {
+    replace(start, end, text) {
+      prompt.setRangeText(text, start, end, "end");
+      takeDraft();
+    },
+  });
+  bindPromptMenu(prompt);
+
+  function takeDraft() {
+    panel.draft = prompt.value;
+    hooks.onChange();
+  }
+
+  /** What the buttons offer, which is also what the Enter key does. */
+  function controls() {
+    const { current, draft } = panel;
+    const isRunning = current?.running ?? false;
+    const isPending = current?.followUpPending ?? false;
+    const isReady = current !== null && canSend(panel, draft) && !isPending;
+    const isInterrupt = isRunning && isReady;
+    return { isRunning, isReady, isInterrupt, showsSend: !isRunning || isInterrupt };
+  }
+
+  function draw() {
+    const { isRunning, isReady, isInterrupt, showsSend } = controls();
+    const hadFocus = [send, stop].includes(document.activeElement as HTMLButtonElement);
+    if (prompt.value !== panel.draft) {
+      prompt.value = panel.draft;
+      suggestions.hide();
+    }
+    mode.value = panel.mode;
+    mode.disabled = isRunning;
+    send.hidden = !showsSend;
+    send.disabled = !isReady;
+    send.ariaLabel = isInterrupt ? "Interrupt with follow-up" : "Send";
+    send.title = isInterrupt ? send.ariaLabel : "Send · Enter (Shift+Enter for a new line)";
+    stop.hidden = showsSend;
+    stop.disabled = showsSend;
+    const hasConversation = (panel.current?.turns.length ?? 0) > 0;
+    prompt.placeholder = isRunning
+      ? PLACEHOLDERS.running
+      : hasConversation
+        ? PLACEHOLDERS.followUp
+        : PLACEHOLDERS.start;
+    // A button that goes away takes the keyboard with it.
+    if (hadFocus && (document.activeElement as HTMLElement).hidden) prompt.focus();
+  }
+
+  function setMode(next: AgentMode) {
+    panel.mode = next;
+    hooks.onModeChange();
+  }
+
+  prompt.addEventListener("input", () => {
+    takeDraft();
+    suggestions.refresh();
+  });
+  prompt.addEventListener("keyup", suggestions.refresh);
+  prompt.addEventListener("click", suggestions.refresh);
+  prompt.addEventListener("blur", suggestions.hide);
+  prompt.addEventListener("keydown", (event) => {
+    if (suggestions.onKeyDown(event)) {
+      event.preventDefault();
+      return;
+    }
+    const isComposing = event.isComposing || event.keyCode === 229;
+    if (event.key !== "Enter" || event.shiftKey || event.altKey || isComposing) return;
+    event.preventDefault();
+    const hasContent = panel.draft.trim() !== "" || panel.attachments.length > 0;
+    const { isReady, showsSend } = controls();
+    if (!event.repeat && hasContent && isReady && showsSend) hooks.submit();
+  });
+  send.addEventListener("click", () => hooks.submit());
+  stop.addEventListener("click", () => hooks.stop());
+  mode.addEventListener("change", () => {
+    const chosen = AGENT_MODES.find((each) => each === mode.value);
+    if (chosen) setMode(chosen);
+  });
+
+  return {
+    draw,
+    setMode(next: AgentMode) {
+      setMode(next);
+      prompt.focus();
+    },
+    focus: () => prompt.focus(),
+    insertFileMention(relativePath: string) {
+      const caret = prompt.selectionStart;
+      const needsSpace = /\S$/.test(prompt.value.slice(0, caret));
+      const mention = `${needsSpace ? " " : ""}${composerFileMention(relativePath)} `;
+      prompt.setRangeText(mention, caret, caret, "end");
+      prompt.setSelectionRange(caret + mention.length, caret + mention.length);
+      takeDraft();
+      prompt.focus();
+    },
+    /** Puts another text in the place of the draft, with the caret at its end. */
+    setDraft(text: string) {
+      prompt.value = text;
+      prompt.setSelectionRange(text.length, text.length);
+      takeDraft();
+      prompt.focus();
+    },
+  };
+}

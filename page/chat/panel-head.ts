@@ -1,0 +1,41 @@
+import type { PanelState } from "./chat-state";
+import { UNTITLED } from "./chat-turns";
+import { agentTurnState, STATUS } from "./status-texts";
+
+export interface PanelHeadParts {
+  title: HTMLElement;
+  provider: HTMLElement;
+  turnState: HTMLElement;
+  knowledge: HTMLElement;
+}
+
+const AVAILABILITY = {
+  ready: "Provider ready",
+  unwired: STATUS.unwired,
+  unavailable: STATUS.noProvider,
+};
+
+/** Which chat is on show, who answers in it, and how its last turn went. */
+export function createPanelHead(panel: PanelState, parts: PanelHeadParts) {
+  const { title, provider, turnState, knowledge } = parts;
+
+  return {
+    draw() {
+      const { current, providerName, modelLabel } = panel;
+      title.textContent = current?.title || UNTITLED;
+      const isNamed = panel.provider === "ready" && providerName !== "";
+      const name = isNamed ? providerName : AVAILABILITY[panel.provider];
+      const hasModel = providerName !== "" && modelLabel !== "";
+      provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
+      const state = agentTurnState(current?.statusText ?? "");
+      turnState.hidden = state === undefined;
+      turnState.textContent = state ?? "";
+      turnState.dataset.state = state ?? "";
+    },
+    showKnowledge(names: readonly string[]) {
+      knowledge.hidden = names.length === 0;
+      knowledge.textContent =
+        names.length > 0 ? `Knowledge: ${names.join(", ")}` : "No knowledge available to Agent";
+    },
+  };
+}

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { chatFor, emptyPanel } from "./chat-state";
+import { terminalReviewComposerValue, terminalReviewStatusMessage } from "./terminal-review";
+
+test.each([
+  ["", "review"],
+  ["draft", "draft\n\nreview"],
+  ["draft\n", "draft\nreview"],
+  ["x".repeat(99_995), undefined],
+])("puts a review below the draft %#", (draft, expected) => {
+  const panel = emptyPanel();
+  const current = chatFor(panel, "a");
+  const review = { conversationId: "a", text: "review" };
+  expect(terminalReviewComposerValue({ draft, current }, review)).toBe(expected);
+  const others = [{ ...current, running: true }, { ...current, id: "b" }, null];
+  for (const other of others) {
+    expect(terminalReviewComposerValue({ draft, current: other }, review)).toBeUndefined();
+  }
+});
+
+test.each([
+  ["Error invoking remote method 'x': Error: Terminal review: too long", true],
+  ["Terminal review: a\nb", false],
+  ["Terminal review: C:\\x", false],
+  ["Terminal review: api_key=1", false],
+  ["Terminal review: Authorization : Bearer", false],
+  [`Terminal review: ${"x".repeat(470)}`, false],
+  ["Something else", false],
+])("shows %s: %s", (raw, isShown) => {
+  expect(terminalReviewStatusMessage(raw) !== undefined).toBe(isShown);
+});

@@ -1,0 +1,133 @@
+import type { GrowingMarkdownHooks } from "../markdown/growing-markdown";
+import { isSafeDiagramLink } from "../markdown/safe-links";
+import { el } from "../shell/element";
+import type { ChatState, ChatTurn } from "./chat-state";
+import type { FilePathActions } from "./file-path-actions";
+import { copyText } from "./message-actions";
+import type { QuestionHooks } from "./question-cards";
+import { createReplyViews } from "./reply-view";
+import { createStickToEnd } from "./stick-to-end";
+import { createTurnView, type TurnView } from "./turn-view";
+
+interface TranscriptParts {
+  thread: HTMLElement;
+  /** Stands there while nothing was said. */
+  empty: HTMLElement;
+  filePaths?: FilePathActions | undefined;
+  sendAnswer: QuestionHooks["sendAnswer"];
+}
+
+/** An agent that writes nothing for so long is busy with something else. */
+const QUIET_MS = 300;
+/** Of longer paragraphs only the beginning is read out. */
+const ANNOUNCED_LENGTH = 600;
+/** Links are opened for a document, and a chat is none. */
+const LINK_SOURCE = {
+  rootId: "11111111-1111-4111-8111-111111111111",
+  fromRelativePath: "diagram.md",
+};
+
+/** The conversation on show. No other is drawn, and of this one only what has changed. */
+export function createTranscript({ thread, empty, filePaths, sendAnswer }: TranscriptParts) {
+  const list = el("div", { className: "agent-transcript" });
+  const announcer = el("p", { className: "visually-hidden", role: "status" });
+  thread.append(list, announcer);
+  const end = createStickToEnd(thread, list);
+  const views = new Map<ChatTurn, TurnView>();
+  let shown: ChatState | undefined;
+  /** The reply that is being written, or was until just now. It is read out. */
+  let live: ChatTurn | null = null;
+  let drawing: ChatTurn | undefined;
+  let quiet: ReturnType<typeof setTimeout> | undefined;
+
+  const markdown: GrowingMarkdownHooks = {
+    linkify: true,
+    copyCode: copyText,
+    onExpand(title, source) {
+      document.dispatchEvent(new CustomEvent("vantor-open-diagram", { detail: { title, source } }));
+    },
+    onLink: openWebLink,
+    onDrawn(part) {
+      filePaths?.decorate(part);
+      if (drawing === live) announce(part.textContent ?? "");
+    },
+  };
+  const createReply = createReplyViews(markdown, sendAnswer);
+
+  function announce(text: string) {
+    announcer.textContent = text.trim().slice(0, ANNOUNCED_LENGTH);
+  }
+
+  function showChat(chat: ChatState | undefined) {
+    shown = chat;
+    live = null;
+    views.clear();
+    list.replaceChildren();
+    announce("");
+  }
+
+  function addTurn(chat: ChatState, turn: ChatTurn) {
+    const view = createTurnView(chat, turn, createReply(), filePaths);
+    views.set(turn, view);
+    list.append(...view.elements);
+    return view;
+  }
+
+  function finish(turn: ChatTurn, view: TurnView) {
+    drawing = turn;
+    view.finish();
+  }
+
+  thread.addEventListener("click", (event) => {
+    if (filePaths?.onClick(event)) return;
+    const link = event.target instanceof Element ? event.target.closest("a") : null;
+    if (!link || link.closest(".diagram-host")) return;
+    const href = link.getAttribute("href") ?? "";
+    if (href.startsWith("#")) return;
+    // Whatever a reply links to, the window stays where it is.
+    event.preventDefault();
+    openWebLink(href);
+  });
+  thread.addEventListener("contextmenu", (event) => filePaths?.onContextMenu(event));
+  thread.addEventListener("keydown", (event) => filePaths?.onKeyDown(event));
+
+  return {
+    /** Draws what has changed. What is long is left to `step`. */
+    draw(chat: ChatState | undefined): void {
+      const isOther = chat !== shown;
+      if (isOther) showChat(chat);
+      const turns = chat?.turns ?? [];
+      empty.hidden = turns.length > 0;
+      for (const [turn, view] of views) {
+        if (turns.includes(turn)) continue;
+        for (const element of view.elements) element.remove();
+        views.delete(turn);
+      }
+      if (!chat) return;
+      if (chat.running) live = chat.activeTurn;
+      const isNew = !isOther && turns.some((turn) => turn.message && !views.has(turn));
+      for (const turn of turns) (views.get(turn) ?? addTurn(chat, turn)).update();
+      if (isOther || isNew) end.toEnd();
+    },
+
+    /** Draws a piece of the newest reply that lacks one. True while there is more to draw. */
+    step(): boolean {
+      clearTimeout(quiet);
+      for (const [turn, view] of [...views].reverse()) {
+        drawing = turn;
+        if (view.step()) return true;
+        const isWriting = shown?.running && turn === shown.activeTurn;
+        if (isWriting) quiet = setTimeout(() => finish(turn, view), QUIET_MS);
+        else finish(turn, view);
+      }
+      return false;
+    },
+    /** After drawing. */
+    follow: end.follow,
+  };
+}
+
+function openWebLink(href: string) {
+  if (!isSafeDiagramLink(href) || href.startsWith("#")) return;
+  vantor.documents.openLink({ ...LINK_SOURCE, href }).catch(() => undefined);
+}
