@@ -103,10 +103,9 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     if (!conversation) return { chat, pendingUserShown: false };
     const isNew = chat.turns.every(({ message }) => !message);
     adopt(chat, conversation);
-    const last = conversation.turns.findLast(({ kind }) => !kind);
-    const isPending =
-      last?.role === "user" && visibleUserText(last.text) === visibleUserText(pendingText);
-    return { chat, pendingUserShown: isNew && isPending };
+    const last = conversation.turns.findLast(({ role }) => role === "user");
+    const isStored = visibleUserText(last?.text ?? "") === visibleUserText(pendingText);
+    return { chat, pendingUserShown: isNew && isStored };
   }
 
   return { reconcileHistory, syncChatFromLedger };

@@ -1,0 +1,100 @@
+import { expect, onTestFinished, test } from "vitest";
+import { chatId, openChatStage, status, stored } from "./chat-stage";
+
+const [a, b, c] = ["a", "b", "c"].map(chatId) as [string, string, string];
+const day = 86_400_000;
+
+async function openList() {
+  const stage = await openChatStage();
+  onTestFinished(stage.close);
+  const { main, page, hear } = stage;
+  const now = Date.now();
+  const turns = [{ role: "user", text: "Hello" } as const];
+  main.history = {
+    activeId: a,
+    conversations: [
+      stored(a, { updatedAt: now, outcome: "completed", turns }),
+      stored(b, { updatedAt: now - day, title: "Repair the tests", preview: "repair THE tests" }),
+      stored(c, { updatedAt: now - 2, preview: "About the api", interrupted: true }),
+      stored(chatId("d"), { projectId: "other" }),
+    ],
+  };
+  main.answers = {
+    "vantor:agent:openChat": ({ conversationId }: { conversationId: string }) =>
+      status(conversationId),
+  };
+  // The list is read again when a turn has ended.
+  await hear(a, "status", "Completed");
+  await page.waitForSelector(".chats-row");
+  const rows = () =>
+    page.$$eval("#chats-list > *", (elements) =>
+      elements.map((element) => {
+        const [title, , preview] = [...element.children].map(({ textContent }) => textContent);
+        const text = element.matches("h3") ? `-- ${element.textContent}` : title;
+        return [text, preview].filter(Boolean).join(": ") + (element.ariaCurrent ? " <" : "");
+      }),
+    );
+  const marks = () =>
+    page.$$eval(".chats-mark", (elements) => elements.map((each) => (each as HTMLElement).title));
+  return { ...stage, rows, marks };
+}
+
+test("lists the chats of the selected projects by day, and finds them", async () => {
+  const { page, rows } = await openList();
+  await expect
+    .poll(rows)
+    .toEqual([
+      ...["-- Today", "Chat a <", "Chat c: About the api", "-- Yesterday", "Repair the tests"],
+    ]);
+  await page.fill("#chats-search", "API");
+  await expect.poll(rows).toEqual(["-- Today", "Chat c: About the api"]);
+  await page.fill("#chats-search", "nothing");
+  expect(await page.textContent("#chats-empty")).toBe("No chats match that search.");
+  await page.fill("#chats-search", "");
+  await page.click("#chats-toggle");
+  await page.uncheck("#chats-projects input");
+  await expect
+    .poll(() => page.textContent("#chats-empty:visible"))
+    .toBe("Select project folders in CHATS to see their history.");
+});
+
+test("opens and deletes chats, also by keyboard", async () => {
+  const { main, page, rows, sent, look } = await openList();
+  await page.click("text=Repair the tests");
+  await expect.poll(look).toMatchObject({ title: "Repair the tests", transcript: [] });
+
+  await page.focus(`[data-conversation-id="${c}"]`);
+  await page.keyboard.press("Shift+F10");
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Chat c");
+  main.answers["vantor:agent:deleteChat"] = () => status(b);
+  await page.keyboard.press("Shift+F10");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  expect(await page.textContent("#vantor-confirm-message")).toBe(
+    "Remove “Chat c” from local chat history?",
+  );
+  main.history.conversations = main.history.conversations.filter(({ id }) => id !== c);
+  await page.click("#vantor-confirm-accept");
+  await expect.poll(rows).not.toContain("Chat c: About the api");
+  expect(sent.find(({ channel }) => channel.endsWith("deleteChat"))?.payload).toEqual({
+    conversationId: c,
+  });
+});
+
+test("marks what happens in other chats until the user has seen it", async () => {
+  const { page, hear, marks, look } = await openList();
+  // An interrupted chat is news, one that had ended well is none.
+  await expect.poll(marks).toEqual(["Failed"]);
+  await hear(b, "status", "Turn accepted");
+  await hear(b, "text", "Working on it");
+  await expect.poll(marks).toEqual(["Failed", "Working"]);
+  expect(await look()).toMatchObject({ transcript: ["> Hello"], canStop: false });
+  await hear(b, "status", "Completed");
+  await expect.poll(marks).toEqual(["Failed", "Done"]);
+  await page.click(".chats-mark[data-kind=failed]");
+  await expect.poll(marks).toEqual(["Done"]);
+  await page.click("text=Repair the tests");
+  await expect.poll(marks).toEqual([]);
+  await expect.poll(look).toMatchObject({ transcript: ["Working on it"], badge: "Done" });
+});

@@ -1,0 +1,277 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type ChatStage, chatId, openChatStage, status, stored } from "./chat-stage";
+
+let stage: ChatStage;
+let id = "";
+let digit = 0;
+
+beforeAll(async () => {
+  stage = await openChatStage();
+});
+afterAll(() => stage.close());
+
+/** Each test has a chat of its own. */
+beforeEach(async () => {
+  digit += 1;
+  id = chatId(digit.toString(16));
+  const { main, page } = stage;
+  main.status = status(id);
+  main.attachments = [];
+  main.answers = { "vantor:agent:newChat": () => status(id) };
+  await stage.type("");
+  await page.click("#chats-new");
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: [], canSend: false });
+});
+
+type Report = [kind: "text" | "status" | "exit", text: string] | "answer";
+
+/** Sends a message. The main process's reports and its answer come in the given order. */
+async function sendAndHear(
+  text: string,
+  reports: Report[],
+  answer = status(id, { state: "running" }),
+) {
+  const at = reports.indexOf("answer");
+  const tell = async (some: Report[]) => {
+    for (const report of some) if (report !== "answer") await stage.hear(id, ...report);
+  };
+  stage.main.answers["vantor:agent:send"] = async () => {
+    await tell(reports.slice(0, at));
+    return answer;
+  };
+  await stage.type(text);
+  await stage.page.press("#agent-prompt", "Enter");
+  await expect.poll(() => stage.sent.at(-1)?.channel).toBeDefined();
+  await stage.page.waitForTimeout(50);
+  await tell(reports.slice(at + 1));
+}
+
+const accepted: Report[] = [
+  ["status", "Turn accepted"],
+  ["status", "Provider running"],
+];
+const completed: Report[] = [
+  ["exit", "Exited 0"],
+  ["status", "Completed"],
+];
+const done = { badge: "Done", activity: "Completed", canStop: false, draft: "" };
+
+test.each<[string, Report[], object]>([
+  [
+    "the answer first",
+    ["answer", ...accepted, ["text", "Hello"], ...completed],
+    { ...done, transcript: ["> Hi", "Hello"] },
+  ],
+  [
+    "the answer last",
+    [...accepted, ["text", "Hello"], ...completed, "answer"],
+    { ...done, transcript: ["> Hi", "Hello"] },
+  ],
+  [
+    "a turn that goes on",
+    [...accepted, "answer", ["text", "One"], ["text", "Two"]],
+    { badge: "Working", activity: "Working", canStop: true, transcript: ["> Hi", "One Two"] },
+  ],
+  [
+    "words of the agent that look like reports",
+    ["answer", ...accepted, ["text", "Exited 3 rooms"], ["text", "Failed"], ...completed],
+    { ...done, transcript: ["> Hi", "Exited 3 rooms Failed"] },
+  ],
+  [
+    "no provider",
+    [
+      ["text", "No provider CLI is installed"],
+      ["status", "No provider CLI is installed"],
+      "answer",
+    ],
+    { badge: "", activity: "No agent provider is available.", canStop: false },
+  ],
+  [
+    "a failure",
+    ["answer", ...accepted, ["exit", "Exited 1"], ["status", "Failed"]],
+    { badge: "Failed", activity: "Failed", canStop: false },
+  ],
+  [
+    "revoked access, which ends the turn with a status of its own",
+    ["answer", ...accepted, ["status", "Project access revoked"], ["exit", "Cancelled"]],
+    { activity: "Interrupted", canStop: false },
+  ],
+])("shows a turn with %s", async (_order, reports, expected) => {
+  await sendAndHear(
+    "Hi",
+    reports,
+    status(id, { state: reports.at(-1) === "answer" ? "idle" : "running" }),
+  );
+  await expect.poll(() => stage.look()).toMatchObject(expected);
+});
+
+const file = { id: chatId("f"), label: "notes.txt", image: false, available: true } as const;
+
+test.each<[string, string, object]>([
+  ["refused", "That conversation is already working.", { isHeld: false }],
+  ["held back", "", { isHeld: true, badge: "" }],
+])(
+  "a message that is %s is back in the composer, word for word",
+  async (_case, refusal, expected) => {
+    const { main, page } = stage;
+    main.answers["vantor:composer:pick"] = () => [file];
+    await page.click("#agent-attach");
+    main.answers["vantor:agent:send"] = async () => {
+      await page.waitForTimeout(100);
+      if (refusal) throw new Error(refusal);
+      return status(id, { safeguard: "blocked" });
+    };
+    await expect.poll(() => stage.look()).toMatchObject({ tiles: ["notes.txt"] });
+    await stage.type("  Hi\n");
+    await page.press("#agent-prompt", "Enter");
+    expect(await stage.look()).toMatchObject({ draft: "", tiles: [], activity: "Working" });
+    await expect
+      .poll(() => stage.look())
+      .toMatchObject({
+        ...{
+          draft: "  Hi\n",
+          tiles: ["notes.txt"],
+          transcript: [],
+          title: "New Chat",
+          ...expected,
+        },
+      });
+  },
+);
+
+test("insisting on a held message sends it once; changing it lets it go", async () => {
+  const { main, page, sent } = stage;
+  main.answers["vantor:agent:send"] = () => status(id, { safeguard: "blocked" });
+  main.answers["vantor:agent:safeguard-continue"] = () => status(id, { state: "running" });
+  await stage.type("My key");
+  await page.press("#agent-prompt", "Enter");
+  await page.click("#agent-safeguard-continue");
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ draft: "", isHeld: false, transcript: ["> My key"], canStop: true },
+    });
+  expect(sent.findLast(({ channel }) => channel.endsWith("continue"))?.payload).toEqual({
+    ...{ conversationId: id, mode: "execute", text: "My key" },
+  });
+
+  await stage.hear(id, "status", "Completed");
+  await stage.type("Again");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => stage.look()).toMatchObject({ isHeld: true, draft: "Again" });
+  await page.type("#agent-prompt", "!");
+  await expect.poll(() => stage.look()).toMatchObject({ isHeld: false });
+  expect(sent.at(-1)?.channel).toBe("vantor:agent:safeguard-dismiss");
+});
+
+test("a follow-up leaves the running reply whole until it is accepted", async () => {
+  const { main, page } = stage;
+  await sendAndHear("One", ["answer", ...accepted, ["text", "First"]]);
+  let answer = (_refuse: boolean) => {};
+  main.answers["vantor:agent:follow-up"] = () =>
+    new Promise((resolve, reject) => {
+      answer = (refuse) =>
+        refuse
+          ? reject(new Error("That conversation is not accepting a follow-up."))
+          : resolve(status(id, { state: "running" }));
+    });
+  await stage.type("Two");
+  await expect.poll(() => stage.look()).toMatchObject({ canSend: true, canStop: false });
+  await page.press("#agent-prompt", "Enter");
+  await stage.hear(id, "text", "still first");
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ transcript: ["> One", "First still first", "> Two"], draft: "", canStop: true },
+    });
+  answer(true);
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ transcript: ["> One", "First still first"], draft: "Two" },
+    });
+
+  await page.press("#agent-prompt", "Enter");
+  await stage.page.waitForTimeout(50);
+  await stage.hear(id, "status", "Cancelled");
+  await stage.hear(id, "exit", "Cancelled");
+  for (const [kind, text] of accepted as [never, string][]) await stage.hear(id, kind, text);
+  await stage.hear(id, "text", "Second");
+  answer(false);
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ transcript: ["> One", "First still first", "> Two", "Second"], badge: "Working" },
+    });
+});
+
+test.each([false, true])(
+  "a chat that goes on with another provider is shown whole (events first: %s)",
+  async (eventsFirst) => {
+    const { main } = stage;
+    const next = chatId("e").replace("4000", eventsFirst ? "4001" : "4002");
+    await sendAndHear("Old", ["answer", ...accepted, ["text", "Old reply"], ...completed]);
+    const turns = [
+      { role: "user", text: "Old" },
+      { role: "assistant", text: "Old reply\n" },
+      { role: "user", text: "New" },
+      { role: "assistant", text: "One\n" },
+    ] as const;
+    main.answers["vantor:agent:send"] = async () => {
+      main.history = { activeId: next, conversations: [stored(next, { turns: [...turns] })] };
+      if (eventsFirst) {
+        for (const [kind, text] of accepted as [never, string][])
+          await stage.hear(next, kind, text);
+        await stage.hear(next, "text", "One\nTwo");
+      }
+      return status(next, { state: "running" });
+    };
+    await stage.type("New");
+    await stage.page.press("#agent-prompt", "Enter");
+    if (!eventsFirst) {
+      await expect.poll(() => stage.look()).toMatchObject({ title: "Chat e" });
+      await stage.hear(next, "text", "Two");
+    }
+    await expect
+      .poll(() => stage.look())
+      .toMatchObject({
+        ...{ title: "Chat e", badge: "Working", draft: "" },
+        transcript: ["> Old", "Old reply", "> New", "One Two"],
+      });
+  },
+);
+
+test("questions are answered in their place, and the form survives a refusal", async () => {
+  const { main, page, sent } = stage;
+  const ask = (...questions: object[]) =>
+    `Well:\n\`\`\`vantor-questions\n${JSON.stringify({ questions })}\n\`\`\``;
+  const either = { id: "q", prompt: "Which?", choices: ["Tea", "Coffee"] };
+  await sendAndHear("Hi", ["answer", ...accepted, ["text", ask(either)], ...completed]);
+  main.answers["vantor:agent:send"] = () => {
+    throw new Error("No");
+  };
+  await page.click(".question-choice >> text=Tea");
+  await stage.type("draft");
+  await page.click("text=Submit Answers");
+  await expect.poll(() => page.getAttribute(".question-choice", "aria-pressed")).toBe("true");
+
+  main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
+  await page.click("text=Submit Answers");
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({ draft: "draft", badge: expect.any(String) });
+  const shown = (await stage.look()).transcript.join("|");
+  expect(shown).toMatch(/^> Hi\|Well:\s+✓ 1 agent questions answered/);
+  expect(shown).not.toContain("question_id");
+
+  // One possible answer needs no user, and waits for the end of the turn.
+  const only = { id: "o", prompt: "Sure?", choices: ["Yes"] };
+  for (const [kind, text] of accepted as [never, string][]) await stage.hear(id, kind, text);
+  await stage.hear(id, "text", ask(only));
+  await stage.look();
+  const sends = () => sent.filter(({ channel }) => channel === "vantor:agent:send").length;
+  const before = sends();
+  for (const [kind, text] of completed as [never, string][]) await stage.hear(id, kind, text);
+  await expect.poll(sends).toBe(before + 1);
+  await expect.poll(() => stage.look()).toMatchObject({ activity: "Working" });
+});
