@@ -75,6 +75,15 @@ test("asks, hands the answer to the one who waits, and takes no second answer", 
   expect(seen).toEqual([1, 0]);
 });
 
+test("shows the text in the order in which it will run", () => {
+  const broker = new ApprovalBroker();
+  const shown = { text: '{"file":"\u202Etxt.exe"}', omitted: 0, fingerprint: "" };
+  void broker.request(query({ preview: "rm \u202Etxt.exe", arguments: shown }), HOLD_MS);
+  expect(broker.pending()).toMatchObject([
+    { preview: "rm \\u{202E}txt.exe", arguments: { text: '{"file":"\\u{202E}txt.exe"}' } },
+  ]);
+});
+
 describe("an answer for the whole job", () => {
   async function allowedForJob(request = query()) {
     const broker = new ApprovalBroker();

@@ -5,6 +5,7 @@ import type {
   ShownArguments,
 } from "../../common/approvals";
 import { isPlainObject } from "../../common/checks";
+import { showDirectionControls } from "../../common/text-direction";
 
 type SharedFields =
   | ("jobId" | "conversationId" | "capability" | "connection")
@@ -201,15 +202,19 @@ function isJobScopeAvailable({ jobId, perCall }: ApprovalRequest) {
   return jobId !== "" && !perCall;
 }
 
+/** Whoever asks, the user reads the text in the order in which it will be used. */
 function cardView({ approvalId, request, createdMs, settle }: OpenCard): ApprovalCard {
-  const { jobId, conversationId, capability, connection, actionClass, toolName } = request;
-  const { preview, arguments: shown, perCall } = request;
+  const { jobId, conversationId, capability, actionClass, toolName } = request;
+  const { arguments: shown, perCall } = request;
   return {
     approvalId,
-    ...{ jobId, conversationId, capability, connection, actionClass },
-    ...(toolName !== undefined && { toolName }),
-    preview,
-    ...(shown && { arguments: { text: shown.text, omitted: shown.omitted } }),
+    ...{ jobId, conversationId, capability, actionClass },
+    connection: showDirectionControls(request.connection),
+    ...(toolName !== undefined && { toolName: showDirectionControls(toolName) }),
+    preview: showDirectionControls(request.preview),
+    ...(shown && {
+      arguments: { text: showDirectionControls(shown.text), omitted: shown.omitted },
+    }),
     jobScopeAvailable: isJobScopeAvailable(request),
     ...(perCall && { perCall }),
     waiting: settle !== undefined,
