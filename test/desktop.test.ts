@@ -135,6 +135,23 @@ test("nothing leads out of the page, and no frame in it reaches the main process
   expect(senders.slice(before).every(({ mainFrame }) => mainFrame)).toBe(true);
 });
 
+test.each([
+  ["the browser", ["C-w", "C-S-C", "C-S-I", "C-S-Delete", "S-Escape", "C-p", "F5", "A-ArrowLeft"]],
+  ["text", ["C-c", "C-Z", "C-S-Z", "C-S-V", "C-Backspace", "C-S-ArrowLeft", "S-Insert", "a"]],
+])("keys that mean %s go where they belong", async (meant, keys) => {
+  const stopped = await page.evaluate(
+    (each) =>
+      each.filter((chord) => {
+        const init = { key: chord.split("-").at(-1), bubbles: true, cancelable: true };
+        const [ctrlKey, shiftKey, altKey] = ["C-", "S-", "A-"].map((part) => chord.includes(part));
+        const event = new KeyboardEvent("keydown", { ...init, ctrlKey, shiftKey, altKey });
+        return !document.body.dispatchEvent(event);
+      }),
+    keys,
+  );
+  expect(stopped).toEqual(meant === "text" ? [] : keys);
+});
+
 test("a frame shows a page of this machine, which can't lead anywhere else", async () => {
   const visits: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {

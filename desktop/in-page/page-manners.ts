@@ -2,17 +2,19 @@
  * What the page leaves unhandled would act on the browser: Ctrl+W closes the window, a dropped file
  * replaces the page, a right click shows the browser's own menu. It runs in every frame, and last.
  */
-const HARMLESS_KEYS = new Set(["a", "c", "v", "x", "y", "z", "insert"]);
+/** What they do to text is the browser's business too. */
+const EDITING_KEYS = /^(?:[acvxyz]|arrow.*|home|end|page.*|insert|backspace|delete)$/;
+/** With Shift more of them mean the browser: its tools, its list of tabs, its stored data. */
+const SHIFTED_EDITING_KEYS = /^(?:[vz]|arrow.*|home|end|page.*|insert|backspace)$/;
 /** With the Command key they belong to macOS: hide, minimise, quit. */
-const SYSTEM_KEYS = new Set(["h", "m", "q"]);
-const EDITING_KEYS = /^(arrow|home$|end$|page|backspace$|delete$)/;
+const SYSTEM_KEYS = /^[hmq]$/;
 
-function isForBrowser({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) {
+function isForBrowser({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
   const name = key.toLowerCase();
-  if ((metaKey && SYSTEM_KEYS.has(name)) || (altKey && name === "f4")) return false;
-  if (/^f\d+$/.test(name)) return true;
+  if ((metaKey && SYSTEM_KEYS.test(name)) || (altKey && name === "f4")) return false;
+  if (/^f\d+$/.test(name) || (shiftKey && name === "escape")) return true;
   if (altKey) return /^(arrow|home$)/.test(name);
-  return (ctrlKey || metaKey) && !HARMLESS_KEYS.has(name) && !EDITING_KEYS.test(name);
+  return (ctrlKey || metaKey) && !(shiftKey ? SHIFTED_EDITING_KEYS : EDITING_KEYS).test(name);
 }
 
 const refuse = (event: Event) => event.preventDefault();
