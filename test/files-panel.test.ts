@@ -143,6 +143,18 @@ test("follows the disk", async () => {
   await expect.poll(rows).toEqual(expected);
 });
 
+test("a refresh shows which projects another window has added or removed", async () => {
+  const projects = [app];
+  const { page, rows, told } = await openFilesStage(projects, source());
+  projects.splice(0, 1, lib);
+  await page.evaluate("files.refreshTree()");
+  expect(await rows()).toEqual(["lib", "  This folder has no visible files."]);
+  expect((await told()).slice(-2)).toEqual([
+    ["focus", "lib"],
+    ["projects", "lib"],
+  ]);
+});
+
 test("one project that can't be read says so and hides no other", async () => {
   const broken = project("c", "broken", { registryError: "EACCES", rootMissing: true });
   const hidden = project("d", "hidden", { visible: false });

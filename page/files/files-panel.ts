@@ -207,9 +207,15 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     return lost;
   }
 
-  /** Other windows may have added or removed projects meanwhile. */
   async function refreshTree() {
-    await refresh();
+    const before = state.projects;
+    const hadFocus = state.focusedId !== undefined;
+    takeProjects(await vantor.projects.list());
+    // A window that was opened blank stays so.
+    if (hadFocus) focusFirst();
+    // Another window may have added or removed some.
+    const isSame = JSON.stringify(before) === JSON.stringify(state.projects);
+    if (!isSame) hooks.onProjects(state.projects);
     const lost = await reload(listings.openFolders());
     const lostProject = lost.find(({ relativePath }) => relativePath === "");
     if (lostProject) throw lostProject.failure;
