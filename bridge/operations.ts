@@ -7,7 +7,7 @@ export interface BridgeTransport {
   notify(channel: string): void;
   /** Returns the function that ends this one registration. */
   listen(channel: string, listener: (payload: unknown) => void): () => void;
-  /** Local paths of files that the user dropped or picked; files without one are left out. */
+  /** Local paths of files that the user dropped; files without one are left out. */
   pathsOf(files: readonly File[]): string[];
 }
 

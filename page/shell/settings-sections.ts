@@ -34,6 +34,10 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
     });
   }
 
+  // In a narrow window they stand side by side, and a wheel only turns up and down.
+  const nav = findElement(".settings-nav");
+  nav?.addEventListener("wheel", ({ deltaY }) => nav.scrollBy({ left: deltaY }), { passive: true });
+
   return function showSection(section: SettingsSection) {
     for (const page of pages) page.hidden = page.dataset.settingsPage !== section;
     for (const tab of tabs) {
