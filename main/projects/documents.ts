@@ -14,7 +14,7 @@ import type { ProjectFileRef } from "../../common/projects";
 import { replaceDocument, statDocument } from "./document-file";
 import { decodeDocumentText, encodeDocumentText, revisionOf } from "./document-text";
 import type { FileGrantStore } from "./file-grants";
-import { atPinnedPath, READ_NO_LINK } from "./pinned-folder";
+import { atPinnedPath, READ_PLAIN_FILE } from "./pinned-folder";
 import { isMissing } from "./root-jail";
 
 /** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */
@@ -70,7 +70,7 @@ export function createDocuments(input: DocumentsInput) {
       const stats = await statDocument(path);
       if (!stats) throw new Error("Rejected path");
       // Looked at first, and again afterwards: the file may be growing.
-      const bytes = stats.size > maxBytes ? undefined : await readFile(path, READ_NO_LINK);
+      const bytes = stats.size > maxBytes ? undefined : await readFile(path, READ_PLAIN_FILE);
       if (!bytes || bytes.length > maxBytes) {
         throw new Error(`File is larger than ${maxBytes / 1024 / 1024} MiB`);
       }
@@ -107,7 +107,7 @@ export function createDocuments(input: DocumentsInput) {
       if (before) {
         // Nothing that large was ever opened, so it needs no reading to know that it is another.
         const isOther = before.size > PREVIEW_HTML_BYTE_LIMIT;
-        const bytes = isOther ? undefined : await readFile(path, READ_NO_LINK);
+        const bytes = isOther ? undefined : await readFile(path, READ_PLAIN_FILE);
         if (!bytes || revisionOf(bytes) !== request.revision) {
           throw new Error("File changed on disk");
         }

@@ -5,7 +5,7 @@ import type {
   MarkdownImageResult,
   ProjectFileRef,
 } from "../../common/projects";
-import { atPinnedPath, READ_NO_LINK } from "./pinned-folder";
+import { atPinnedPath, READ_PLAIN_FILE } from "./pinned-folder";
 
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
 const MAX_TARGET_LENGTH = 2048;
@@ -34,7 +34,7 @@ export async function loadMarkdownImage(
 async function readImage(path: string): Promise<Buffer | undefined> {
   const stats = await lstat(path);
   if (!stats.isFile() || stats.size > MAX_IMAGE_BYTES) return undefined;
-  const bytes = await readFile(path, READ_NO_LINK);
+  const bytes = await readFile(path, READ_PLAIN_FILE);
   return bytes.length > MAX_IMAGE_BYTES ? undefined : bytes;
 }
 

@@ -39,8 +39,13 @@ export function atPinnedPath<T>(path: string, task: (path: string) => Promise<T>
   return inPinnedFolder(dirname(path), (folder) => task(join(folder, basename(path))));
 }
 
-/** For reading: the entry itself may have become a link as well. */
-export const READ_NO_LINK = { flag: constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) };
+/**
+ * For reading what was a plain file a moment ago: it may have become a link, or a pipe that nobody
+ * writes to, which would be waited for. Windows has neither flag.
+ */
+export const READ_PLAIN_FILE = {
+  flag: constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
+};
 
 /** Some disks answer in the letter case that a name was created with. */
 function requireSame(reached: string, expected: string) {

@@ -6,6 +6,7 @@ import {
   type SafeguardFinding,
   safeguardRule,
 } from "../../common/safeguard-findings";
+import { READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { classifyFileFindings, type DetectorFinding } from "./secret-detectors";
 
 /** What is kept of a folder between scans. */
@@ -86,7 +87,9 @@ async function scanFile(
     const findings = known.findings.map((finding) => withStatus(finding, previous));
     return { ...known, findings };
   }
-  const text = await readFile(path, "utf8").catch(() => undefined);
+  const text = await readFile(path, { encoding: "utf8", ...READ_PLAIN_FILE }).catch(
+    () => undefined,
+  );
   if (text === undefined || text.includes("\0")) return undefined;
   const findings = classifyFileFindings(text).map((finding) =>
     withStatus(toSafeguardFinding(key, finding), previous),

@@ -27,7 +27,8 @@ const pem = generateKeyPairSync("rsa", { modulusLength: 2048 })
   .privateKey.export({ type: "pkcs1", format: "pem" })
   .toString();
 
-describe("of the keys that ssh-keygen makes", () => {
+// The search for a large key's primes takes as long as it takes.
+describe("of the keys that ssh-keygen makes", { timeout: 60_000 }, () => {
   test.each([
     ["ssh-ed25519", ["-t", "ed25519"]],
     ["ssh-rsa", ["-t", "rsa", "-b", "4096"]],
