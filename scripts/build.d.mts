@@ -8,5 +8,6 @@ export function buildForNode(
   options?: BuildOptions,
 ): Promise<unknown>;
 export function buildPage(out: string): Promise<void>;
+export function pageWorkers(): Record<string, string>;
 export function assembleMarkup(): Promise<string>;
 export function styleSheets(): string;

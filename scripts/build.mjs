@@ -1,7 +1,7 @@
 // Builds everything that runs into out/ (or the folder after --out, below this checkout).
 import { existsSync, readdirSync } from "node:fs";
 import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
@@ -91,7 +91,7 @@ export async function buildPage(out) {
   if (existsSync(assets)) await cp(assets, join(page, "assets"), { recursive: true });
   await build({
     ...shared,
-    entryPoints: { page: join(root, "page/start/page.ts") },
+    entryPoints: { page: join(root, "page/start/page.ts"), ...pageWorkers() },
     outdir: page,
     chunkNames: "parts/[name]-[hash]",
     platform: "browser",
@@ -106,6 +106,12 @@ export async function buildPage(out) {
     outfile: join(page, "page.css"),
     external: ["/assets/*"],
   });
+}
+
+/** Scripts of the page that run beside its window, by their names without folder and ending. */
+export function pageWorkers() {
+  const files = filesBelow("page", ".worker.ts");
+  return Object.fromEntries(files.map((file) => [basename(file, ".ts"), join(root, file)]));
 }
 
 const shared = { bundle: true, logLevel: "warning", sourcemap: "linked", legalComments: "none" };

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
 import { build } from "esbuild";
 import { chromium, type Page } from "playwright-core";
-import { assembleMarkup, styleSheets } from "../scripts/build.mjs";
+import { assembleMarkup, pageWorkers, styleSheets } from "../scripts/build.mjs";
 
 const root = resolve(import.meta.dirname, "..");
 const ORIGIN = "https://vantor.internal/";
@@ -41,7 +41,11 @@ export async function openStage(options: StageOptions): Promise<Stage> {
   const browser = await chromium.launch({ executablePath: findOnPath("chromium") });
   const page = await browser.newPage({ viewport: size });
   await page.route(`${ORIGIN}**`, async (route) => {
-    const file = files.get(new URL(route.request().url()).pathname.slice(1));
+    const name = new URL(route.request().url()).pathname.slice(1);
+    const worker = pageWorkers()[name.replace(/\.js$/, "")];
+    const file = worker
+      ? { body: await bundleWorker(worker), contentType: "text/javascript" }
+      : files.get(name);
     await route.fulfill(file ?? { status: 404 });
   });
 
@@ -109,6 +113,14 @@ async function bundle(script: string) {
     write: false,
     format: "esm",
     target: "chrome120",
+    logLevel: "warning",
+  });
+  return result.outputFiles[0]?.text ?? "";
+}
+
+async function bundleWorker(file: string) {
+  const result = await build({
+    ...{ entryPoints: [file], bundle: true, write: false, format: "esm", target: "chrome120" },
     logLevel: "warning",
   });
   return result.outputFiles[0]?.text ?? "";

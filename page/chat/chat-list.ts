@@ -56,23 +56,24 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
       day = label;
       return [...heading, rowOf(chat, projects)];
     });
-    place(children);
+    const hasMoved = place(children);
     list.hidden = shown.length === 0;
     empty.hidden = shown.length > 0;
     empty.textContent = emptyText(query);
-    marks.place();
+    marks.draw(hasMoved);
   }
 
-  /** Leaves everything where it is as long as the order stays. */
-  function place(children: HTMLElement[]) {
+  /** Leaves everything where it is as long as the order stays. True when it didn't. */
+  function place(children: HTMLElement[]): boolean {
     const there = [...list.children] as HTMLElement[];
     const isSame =
       there.length === children.length &&
       children.every((child, index) => child === there[index] || isSameDay(child, there[index]));
-    if (isSame) return;
+    if (isSame) return false;
     const focused = document.activeElement;
     list.replaceChildren(...children);
     if (focused instanceof HTMLElement && list.contains(focused)) focused.focus();
+    return true;
   }
 
   function rowOf(chat: ChatState, projects: readonly ChatProject[]): HTMLButtonElement {
@@ -161,7 +162,8 @@ function compareChats(one: ChatState, other: ChatState) {
 
 const texts = new Intl.Collator(undefined, { sensitivity: "accent" });
 
-/** Nothing when it only repeats the title. */
+/** Without code, which says nothing in a line. Nothing when it only repeats the title. */
 function visibleConversationPreview(preview: string, title: string): string {
-  return texts.compare(preview.trim(), title.trim()) === 0 ? "" : preview.trim();
+  const [words = ""] = preview.split("```");
+  return texts.compare(words.trim(), title.trim()) === 0 ? "" : words.trim();
 }

@@ -30,6 +30,7 @@ export function createRailMarks(
 ) {
   const marks = new Map<string, HTMLButtonElement>();
   const divider = marker.parentElement;
+  let drawn = "";
   marker.replaceChildren(icon("chevron"));
 
   function place() {
@@ -84,9 +85,18 @@ export function createRailMarks(
     return mark;
   }
 
+  /** Looking where the rows are takes a layout, so it is done only when something has changed. */
+  function draw(hasMoved: boolean) {
+    const kinds = panel.chats.map((chat) => (chat.listed ? rail.kindOf(railRow(chat)) : ""));
+    const next = `${panel.current?.id} ${kinds.join()}`;
+    if (next === drawn && !hasMoved) return;
+    drawn = next;
+    place();
+  }
+
   list.addEventListener("scroll", place, { passive: true });
   const sizes = new ResizeObserver(place);
   sizes.observe(list);
   if (divider) sizes.observe(divider);
-  return { place };
+  return { draw };
 }

@@ -1,4 +1,5 @@
 import { currentTheme, type ResolvedTheme } from "../shell/theme";
+import type { DiagramAnswer, DiagramRequest } from "./diagram-worker-messages";
 import { sanitizeSvg } from "./sanitize-svg";
 
 /** The source of a diagram to its drawing in the present theme. */
@@ -8,33 +9,61 @@ let lastId = 0;
 
 /** Draws a Mermaid source. Nothing when the drawing isn't safe to show; fails for a wrong source. */
 export async function renderSource(source: string): Promise<string | undefined> {
-  const known = drawingsTheme === currentTheme() ? drawings.get(source) : undefined;
+  const theme = currentTheme();
+  if (drawingsTheme !== theme) drawings.clear();
+  drawingsTheme = theme;
+  const known = drawings.get(source);
   if (known !== undefined) return known;
 
-  // Large, and most chats need none of it.
-  const { default: mermaid } = await import("mermaid");
-  const theme = currentTheme();
-  if (drawingsTheme !== theme) {
-    drawings.clear();
-    mermaid.initialize(configuration(theme));
-    drawingsTheme = theme;
-  }
   // Drawings with one id would use each other's arrows.
   lastId = Math.max(lastId + 1, Date.now());
-  const { svg } = await mermaid.render(`vantor-diagram-${lastId}`, source);
-  const safe = sanitizeSvg(svg);
+  const id = `vantor-diagram-${lastId}`;
+  const safe = sanitizeSvg(await draw({ id, source, configuration: configuration(theme) }));
   if (safe !== undefined && drawingsTheme === theme) drawings.set(source, safe);
   return safe;
 }
 
-function configuration(theme: ResolvedTheme) {
+interface Waiting {
+  resolve(svg: string): void;
+  reject(failure: Error): void;
+}
+
+let worker: Worker | undefined;
+const waiting = new Map<string, Waiting>();
+
+function draw(request: DiagramRequest): Promise<string> {
+  return new Promise((resolve, reject) => {
+    waiting.set(request.id, { resolve, reject });
+    // Large, and most chats need none of it.
+    worker ??= startWorker();
+    worker.postMessage(request);
+  });
+}
+
+function startWorker() {
+  const started = new Worker("/diagram.worker.js", { type: "module" });
+  started.addEventListener("message", ({ data }: MessageEvent<DiagramAnswer>) => {
+    const { id, svg, error = "" } = data;
+    if (svg === undefined) waiting.get(id)?.reject(new Error(error));
+    else waiting.get(id)?.resolve(svg);
+    waiting.delete(id);
+  });
+  started.addEventListener("error", () => {
+    // It could not be loaded. The next diagram tries again.
+    worker = undefined;
+    for (const { reject } of waiting.values()) reject(new Error(""));
+    waiting.clear();
+  });
+  return started;
+}
+
+function configuration(theme: ResolvedTheme): DiagramRequest["configuration"] {
   const style = getComputedStyle(document.documentElement);
   const value = (name: string) => style.getPropertyValue(name).trim();
   return {
     startOnLoad: false,
     securityLevel: "strict",
     suppressErrorRendering: true,
-    htmlLabels: false,
     deterministicIds: true,
     deterministicIDSeed: "vantor",
     theme: "base",
@@ -50,5 +79,5 @@ function configuration(theme: ResolvedTheme) {
       mainBkg: value("--surface"),
       nodeBorder: value("--border"),
     },
-  } as const;
+  };
 }
