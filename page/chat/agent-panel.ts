@@ -9,6 +9,7 @@ import { mountChatProjects } from "./chat-projects";
 import { createChatRail } from "./chat-rail";
 import { type ChatState, emptyPanel } from "./chat-state";
 import { createChatSwitching } from "./chat-switching";
+import { wakeTurns } from "./chat-turns";
 import { mountComposer } from "./composer";
 import { returnToComposer } from "./composer-draft";
 import { createHistorySync } from "./conversation-history";
@@ -133,6 +134,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   function show(chat: ChatState) {
     if (chat === panel.current) return;
     panel.current = chat;
+    wakeTurns(chat);
     heldTurns.drop();
     rail.acknowledge(chat.id);
     returnToComposer(panel, chat);

@@ -1,6 +1,7 @@
 import { type AgentActivity, emptyActivity } from "../../common/agent-activity";
 import type { AgentMode, AgentStatus, AgentWorkspaceContext } from "../../common/agent-status";
 import type { AttachmentChip } from "../../common/composer";
+import type { ConversationTurn } from "../../common/conversations";
 import type { JobState } from "../../common/jobs";
 import type { PlanCta } from "../../common/plans";
 
@@ -48,6 +49,8 @@ export interface ChatState {
   createdAt: number;
   listed: boolean;
   turns: ChatTurn[];
+  /** Stored turns that nobody has needed yet. Most chats are only ever seen in the list. */
+  asleep: readonly ConversationTurn[];
   /** Gets what the agent writes. The last one, except while a follow-up waits to be accepted. */
   activeTurn: ChatTurn | null;
   /** The day of the last turn that began one. */
@@ -126,7 +129,14 @@ export function chatFor(panel: PanelState, id: string): ChatState {
   const chat: ChatState = {
     ...{ id, projectId: null, provisionalProjectId: null, title: "", preview: "" },
     ...{ membershipText: "", createdAt: Date.now(), listed: false },
-    ...{ turns: [], activeTurn: null, lastDay: null, statusText: "", activity: emptyActivity() },
+    ...{
+      turns: [],
+      asleep: [],
+      activeTurn: null,
+      lastDay: null,
+      statusText: "",
+      activity: emptyActivity(),
+    },
     ...{ running: false, sawTerminal: false, begun: 0, followUpPending: false, returned: null },
   };
   panel.chats.push(chat);

@@ -12,12 +12,20 @@ import { textNotice } from "./status-texts";
 
 export const UNTITLED = "New Chat";
 
+/** Makes the stored turns real, before anything is added to them or shown. */
+export function wakeTurns(chat: ChatState): void {
+  const { asleep } = chat;
+  chat.asleep = [];
+  for (const turn of asleep) replayTurn(chat, turn);
+}
+
 /** Begins a turn. Without a text the agent began it. */
 export function beginTurn(
   chat: ChatState,
   source: string,
   attachments: readonly ShownAttachment[] = [],
 ): ChatTurn {
+  wakeTurns(chat);
   const text = visibleUserText(source);
   const shown = (attachments.length > 0 ? attachments : displayAttachments(source)).map(
     ({ id, label, image }) => ({ id, label, image }),
@@ -53,6 +61,7 @@ function newDay(chat: ChatState) {
 
 /** Adds lines to the reply. Answers the status that they tell, when they tell one. */
 export function appendOutput(chat: ChatState, text: string): string | undefined {
+  wakeTurns(chat);
   const notice = textNotice(text);
   const shown = notice ?? visibleAssistantText(text);
   // It held nothing but a title.
@@ -77,6 +86,7 @@ function notePreview(chat: ChatState, line: string | undefined) {
 
 /** One line for each sub-agent, which changes where it stands. */
 export function showSubagent(chat: ChatState, line: SubagentLine): void {
+  wakeTurns(chat);
   const known = chat.turns
     .flatMap(({ subagents }) => subagents)
     .find(({ jobId }) => jobId === line.jobId);
@@ -84,8 +94,7 @@ export function showSubagent(chat: ChatState, line: SubagentLine): void {
   else (chat.activeTurn ?? beginTurn(chat, "")).subagents.push({ ...line });
 }
 
-/** Draws a turn as it was stored. */
-export function replayTurn(chat: ChatState, { role, text, kind, ref }: ConversationTurn): void {
+function replayTurn(chat: ChatState, { role, text, kind, ref }: ConversationTurn): void {
   if (kind === "agent_event" && ref) {
     showSubagent(chat, { jobId: ref, text, state: subagentStateFromText(text) });
   } else if (role === "user") {
@@ -136,7 +145,8 @@ export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
 }
 
 /** The agent waits for the user. Only the newest turn can ask. */
-export function hasOpenQuestions({ turns }: ChatState): boolean {
-  const last = turns.at(-1);
+export function hasOpenQuestions(chat: ChatState): boolean {
+  if (chat.asleep.at(-1)?.text.includes('"questions"')) wakeTurns(chat);
+  const last = chat.turns.at(-1);
   return last !== undefined && (questionsIn(last)?.questions.length ?? 0) > 0;
 }

@@ -3,7 +3,7 @@ import { visibleUserText } from "../../common/user-display";
 import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
 import { type ChatState, chatFor, type PanelState } from "./chat-state";
-import { beginTurn, replayTurn, showSubagent, UNTITLED } from "./chat-turns";
+import { beginTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
 import { STATUS } from "./status-texts";
 
 export interface HistoryHooks {
@@ -71,11 +71,12 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   function fill(chat: ChatState, { turns }: ConversationView) {
     const heard = chat.turns;
     if (heard.some(({ message }) => message)) return;
-    Object.assign(chat, { turns: [], activeTurn: null, lastDay: null });
-    for (const turn of turns) replayTurn(chat, turn);
+    Object.assign(chat, { turns: [], asleep: turns, activeTurn: null, lastDay: null });
+    if (chat === panel.current) wakeTurns(chat);
     for (const { output, subagents } of heard) {
       for (const line of subagents) showSubagent(chat, line);
       if (output === "") continue;
+      wakeTurns(chat);
       const last = chat.activeTurn ?? beginTurn(chat, "");
       last.output = joinReply(last.output, output);
     }
@@ -84,8 +85,10 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   function settleFromLedger(chat: ChatState, conversation: ConversationView, atStart: boolean) {
     const { interrupted, outcome } = conversation;
     const status = interrupted ? STATUS.interrupted : outcome && STATUS[OUTCOMES[outcome]];
-    if (atStart || status) chat.running = false;
-    if (!chat.running) hooks.onIdle(chat);
+    if (chat.running && (atStart || status)) {
+      chat.running = false;
+      hooks.onIdle(chat);
+    }
     if (!status) return;
     chat.statusText = status;
     chat.sawTerminal = true;
@@ -101,7 +104,7 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const conversation = history?.conversations.find((each) => each.id === id);
     const chat = chatFor(panel, id);
     if (!conversation) return { chat, pendingUserShown: false };
-    const isNew = chat.turns.every(({ message }) => !message);
+    const isNew = chat.asleep.length > 0 || chat.turns.every(({ message }) => !message);
     adopt(chat, conversation);
     const last = conversation.turns.findLast(({ role }) => role === "user");
     const isStored = visibleUserText(last?.text ?? "") === visibleUserText(pendingText);

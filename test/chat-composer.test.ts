@@ -1,0 +1,221 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type ChatStage, chatId, openChatStage, status } from "./chat-stage";
+
+let stage: ChatStage;
+let digit = 0;
+let id = "";
+
+beforeAll(async () => {
+  stage = await openChatStage();
+});
+afterAll(() => stage.close());
+
+beforeEach(async () => {
+  digit += 1;
+  id = chatId(digit.toString(16));
+  stage.main.status = status(id);
+  stage.main.attachments = [];
+  stage.main.answers = { "vantor:agent:newChat": () => status(id) };
+  await stage.type("");
+  await stage.page.click("#chats-new");
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: [], draft: "" });
+});
+
+const sends = () => stage.sent.filter(({ channel }) => channel === "vantor:agent:send").length;
+
+test("completes references while they are typed", async () => {
+  const { main, page } = stage;
+  const rows = [
+    { label: "README.md", detail: "README.md", insert: '@"README.md"' },
+    { label: "main.ts", detail: "src/main.ts", insert: '@"src/main.ts"' },
+  ];
+  main.answers["vantor:composer:complete"] = ({ kind }: { kind: string }) =>
+    kind === "skill"
+      ? [{ label: "tidy", detail: "skill", insert: "/tidy\u2063", icon: "skill" }]
+      : rows;
+  const options = () =>
+    page.$$eval("#agent-suggestions:not([hidden]) > [role=option]", (all) =>
+      all.map(
+        (each) =>
+          `${each.querySelector("span")?.textContent}${each.ariaSelected === "true" ? " <" : ""}`,
+      ),
+    );
+  await page.type("#agent-prompt", "see @ma");
+  await expect.poll(options).toEqual(["main.ts <", "README.md"]);
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  expect(await options()).toEqual(["main.ts", "README.md <"]);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Shift");
+  await page.waitForTimeout(250);
+  expect(await options()).toEqual([]);
+  await page.keyboard.type("i");
+  await expect.poll(options).toHaveLength(2);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => stage.look()).toMatchObject({ draft: 'see @"src/main.ts" ' });
+
+  // A skill is only taken over by Tab: Enter sends what was typed.
+  main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
+  const before = sends();
+  await stage.type("");
+  await page.type("#agent-prompt", "/ti");
+  await expect.poll(options).toEqual(["tidy <"]);
+  await page.keyboard.press("Tab");
+  await expect.poll(() => stage.look()).toMatchObject({ draft: "/tidy\u2063 " });
+  await stage.type("");
+  await page.type("#agent-prompt", "/ti");
+  await expect.poll(options).toEqual(["tidy <"]);
+  await page.keyboard.press("Enter");
+  await expect.poll(sends).toBe(before + 1);
+});
+
+test("Enter sends only what can be sent", async () => {
+  const { main, page } = stage;
+  main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
+  const before = sends();
+  await stage.type("   ");
+  await page.press("#agent-prompt", "Enter");
+  await stage.type("one");
+  await page.press("#agent-prompt", "Shift+Enter");
+  expect(await page.inputValue("#agent-prompt")).toBe("one\n");
+  await stage.type(`x${"y".repeat(100_000)}`);
+  await expect.poll(() => stage.look()).toMatchObject({ canSend: false });
+  await page.press("#agent-prompt", "Enter");
+  expect(sends()).toBe(before);
+
+  // Until another chat is open, nobody knows which of them would get the message.
+  let open = (_status: unknown) => {};
+  main.answers["vantor:agent:newChat"] = () =>
+    new Promise((resolve) => {
+      open = resolve;
+    });
+  await stage.type("for the new one");
+  await page.click("#chats-new");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => stage.look()).toMatchObject({ canSend: false });
+  open(status(id.replace("4000", "4001")));
+  await expect.poll(() => stage.look()).toMatchObject({ canSend: true });
+  expect(sends()).toBe(before);
+});
+
+test("attaches what is picked, dropped and pasted", async () => {
+  const { main, page, sent } = stage;
+  const chip = (label: string) =>
+    ({ id: chatId("f"), label, image: false, available: true }) as const;
+  main.answers["vantor:composer:pick"] = () => [chip("picked.txt")];
+  main.answers["vantor:composer:drop"] = ({ paths }: { paths: string[] }) => {
+    main.attachments = paths.map(chip);
+    return main.attachments;
+  };
+  main.answers["vantor:composer:paste"] = () => {
+    throw new Error("Could not paste image: the clipboard has no image.");
+  };
+  main.answers["vantor:composer:remove"] = () => [];
+  await page.click("#agent-attach");
+  await expect.poll(() => stage.look()).toMatchObject({ tiles: ["picked.txt"], canSend: true });
+
+  const hand = (type: string, event: string, name: string) =>
+    page.evaluate(
+      ([mime = "", kind = "", file = ""]) => {
+        const data = new DataTransfer();
+        data.items.add(new File(["x"], file, { type: mime }));
+        const target = document.getElementById("agent-prompt");
+        const options = { bubbles: true, cancelable: true };
+        const event =
+          kind === "paste"
+            ? new ClipboardEvent(kind, { ...options, clipboardData: data })
+            : new DragEvent(kind, { ...options, dataTransfer: data });
+        return target?.dispatchEvent(event);
+      },
+      [type, event, name],
+    );
+  expect(await hand("text/plain", "dragenter", "a.txt")).toBe(false);
+  expect(await page.locator(".composer-dropping").count()).toBe(1);
+  await hand("text/plain", "drop", "a.txt");
+  await expect.poll(() => stage.look()).toMatchObject({ tiles: ["/dropped/a.txt"] });
+  expect(await hand("text/plain", "paste", "a.txt")).toBe(true);
+  expect(await hand("image/png", "paste", "a.png")).toBe(false);
+  await expect
+    .poll(() => page.textContent("#agent-paste-error:visible"))
+    .toBe("Could not paste image: the clipboard has no image.");
+
+  main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
+  await page.press("#agent-prompt", "Enter");
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ tiles: [], transcript: ["> Please inspect the attached files."] },
+    });
+  expect(await page.textContent(".agent-message details")).toBe("1 Attachments/dropped/a.txt");
+  expect(sent.findLast(({ channel }) => channel === "vantor:agent:send")?.payload).toEqual({
+    ...{ mode: "execute", text: "Please inspect the attached files." },
+  });
+});
+
+test("offers another mode, and acts on a saved plan", async () => {
+  const { main, page, sent } = stage;
+  const planCta = {
+    rootId: "root",
+    relativePath: "plans/draft/a.plan.md",
+    status: "draft",
+  } as const;
+  await page.selectOption("#agent-mode", "ask");
+  await stage.type("Fix the login error in auth.py");
+  await page.click("text=Switch to Execute");
+  expect(await page.inputValue("#agent-mode")).toBe("execute");
+
+  main.status = status(id, { planCta });
+  await stage.hear(id, "status", "Completed");
+  expect(await page.textContent("#agent-plan .plan-label:visible")).toBe(
+    "Draft plan: a.plan.md · app",
+  );
+  main.answers["vantor:agent:plan-read"] = () => ({ name: "a.plan.md", markdown: "# Plan" });
+  await page.click("#agent-plan >> text=Review");
+  await expect.poll(stage.told).toContainEqual(["plan", "a.plan.md", "# Plan"]);
+  main.answers["vantor:agent:plan-action"] = () => status(id);
+  await page.click("#agent-plan >> text=Queue");
+  await expect.poll(() => page.locator("#agent-plan:visible").count()).toBe(0);
+  expect(sent.findLast(({ channel }) => channel.endsWith("plan-action"))?.payload).toEqual({
+    action: "queue",
+  });
+});
+
+test("links in a reply open files and the web, and the window stays where it is", async () => {
+  const { page, sent } = stage;
+  const reply = [
+    "See src/app.ts:12 and `src/b.ts`, [evil](javascript:alert(1)) <script>x</script>",
+    "[web](https://example.com/a) [login](https://me:pw@example.com) [file](docs/x.md)",
+    '<img src=x onerror="alert(1)"> https://example.com/b',
+  ].join("\n\n");
+  await stage.hear(id, "text", reply);
+  await stage.hear(id, "status", "Completed");
+  await page.click(".agent-file-link >> text=src/app.ts");
+  await page.focus("code.agent-file-link");
+  await page.keyboard.press("Enter");
+  await expect.poll(stage.told).toContainEqual(["open", "root", "src/b.ts", "b.ts", undefined]);
+  expect(await stage.told()).toContainEqual([
+    ...["open", "root", "src/app.ts", "app.ts", { line: 12, column: 1 }],
+  ]);
+  for (const link of await page.locator(".agent-output a").all()) await link.click();
+  const opened = sent.filter(({ channel }) => channel === "vantor:documents:openLink");
+  expect(opened.map(({ payload }) => (payload as { href: string }).href)).toEqual([
+    ...["https://example.com/a", "https://example.com/b"],
+  ]);
+  expect(page.url()).toBe("https://vantor.internal/");
+  expect(await page.locator(".agent-output :is(script, img)").count()).toBe(0);
+  expect(await page.textContent(".agent-output")).not.toMatch(/evil|script/);
+});
+
+test("copies replies as they were written", async () => {
+  const { main, page } = stage;
+  const copied: unknown[] = [];
+  main.answers["vantor:clipboard:write-text"] = ({ text }: { text: string }) => copied.push(text);
+  const reply = "**Bold** and\n\n```html\n<img src=x>\n```";
+  await stage.hear(id, "text", reply);
+  await stage.hear(id, "status", "Completed");
+  await page.click(".agent-message-actions button");
+  await expect.poll(() => page.textContent(".agent-message-actions")).toBe("Copied");
+  await page.hover(".agent-code-block");
+  await page.click(".agent-code-block .corner-copy");
+  expect(copied).toEqual([`${reply}\n`, "<img src=x>"]);
+});
