@@ -48,6 +48,7 @@ export interface WindowOptions {
 
 export interface FileFilter {
   name: string;
+  /** Without the dot; "*" lets every file through. */
   extensions: string[];
 }
 

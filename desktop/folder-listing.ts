@@ -10,6 +10,9 @@ const FAILURES: Record<string, string> = {
   ENOTDIR: "This is not a folder.",
 };
 
+/** "2" comes before "10". */
+const byName = new Intl.Collator(undefined, { numeric: true });
+
 /** What the file dialog shows of a folder. Never fails. */
 export async function listFolder(folder: string): Promise<FolderListing> {
   const path = resolve(folder.replace(/^~(?=$|[/\\])/, homedir()));
@@ -18,7 +21,7 @@ export async function listFolder(folder: string): Promise<FolderListing> {
     const entries = await Promise.all(names.map((name) => describe(path, name)));
     entries.sort(
       (one, other) =>
-        Number(other.directory) - Number(one.directory) || one.name.localeCompare(other.name),
+        Number(other.directory) - Number(one.directory) || byName.compare(one.name, other.name),
     );
     return { path, separator: sep, entries };
   } catch (error) {

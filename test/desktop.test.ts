@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -196,6 +196,28 @@ test("a dropped file comes with its path", async () => {
     await session.send("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
   }
   expect(await dropped).toEqual([file]);
+});
+
+test.each([
+  ["*", "a.txt"],
+  ["env", ".env"],
+])("the file dialog finds what a filter for %s lets through", async (extension, expected) => {
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  for (const name of [".env", "a.txt"]) writeFileSync(join(folder, name), "");
+  const chosen = vi.fn();
+  const filters = [{ name: "Wanted", extensions: [extension] }];
+  void desktop.openFile({ filters }).then(chosen);
+  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await page.keyboard.press("Control+l");
+  await page.keyboard.insertText(folder);
+  await page.keyboard.press("Enter");
+  // From the path into the list, which may still be empty.
+  await page.keyboard.press("ArrowDown");
+  await vi.waitFor(async () => {
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    expect(chosen).toHaveBeenCalledWith([join(folder, expected)]);
+  });
 });
 
 test("a window that has something to lose asks before it closes", async () => {

@@ -7,6 +7,9 @@ type ListFolder = (path: string) => Promise<FolderListing>;
 const FOLDER_SHAPE = "M1.5 3.5h4.6l1.4 1.6h7v7.9h-13z";
 const FILE_SHAPE = "M3.5 1.5h5.6l3.4 3.4v9.6h-9z";
 const TYPE_AHEAD_MS = 800;
+/** In a folder with many thousand entries the rest is drawn when the user gets there. */
+const ROWS_AT_ONCE = 300;
+const DATE_FORMAT = new Intl.DateTimeFormat();
 
 /** Settles with the chosen absolute paths; with none when the user cancels. */
 export function showFileDialog(
@@ -84,16 +87,24 @@ export function showFileDialog(
       const { extensions = [] } = request.filters[parts.filter.selectedIndex] ?? {};
       state.shown = state.listing.entries.filter(
         ({ name, directory, hidden }) =>
-          (parts.showHidden.checked || !hidden) &&
+          // A file such as ".env" is hidden, and yet what a filter for "env" asks for.
+          (parts.showHidden.checked || !hidden || extensions.includes(name.slice(1))) &&
           (directory || request.kind !== "folder") &&
           (directory || matches(name, extensions)),
       );
-      parts.list.replaceChildren(...state.shown.map(entryRow));
+      parts.list.replaceChildren();
+      drawRows(ROWS_AT_ONCE);
       parts.list.scrollTop = 0;
       parts.note.textContent = "";
       state.at = -1;
       if (mark !== undefined) moveTo(state.shown.findIndex(({ name }) => name === mark));
       drawSelection();
+    }
+
+    function drawRows(count: number) {
+      const drawn = parts.list.childElementCount;
+      const rows = state.shown.slice(drawn, count).map((entry, at) => entryRow(entry, drawn + at));
+      parts.list.append(...rows);
     }
 
     function entryRow({ name, directory, size, modifiedMs }: FolderEntry, index: number) {
@@ -106,7 +117,8 @@ export function showFileDialog(
       if (label) label.textContent = name;
       if (label) label.title = name;
       if (bytes && !directory) bytes.textContent = sizeText(size);
-      if (date) date.textContent = new Date(modifiedMs).toLocaleDateString();
+      // A link to nothing has none.
+      if (date && modifiedMs > 0) date.textContent = DATE_FORMAT.format(modifiedMs);
       row.addEventListener("click", (event) => {
         moveTo(index);
         select(name, event.ctrlKey || event.metaKey);
@@ -118,6 +130,7 @@ export function showFileDialog(
     function moveTo(index: number) {
       parts.list.children[state.at]?.classList.remove("current");
       state.at = index;
+      if (index >= parts.list.childElementCount) drawRows(index + ROWS_AT_ONCE);
       const row = parts.list.children[index];
       row?.classList.add("current");
       row?.scrollIntoView({ block: "nearest" });
@@ -135,8 +148,12 @@ export function showFileDialog(
     }
 
     function drawSelection() {
-      for (const [index, row] of [...parts.list.children].entries()) {
-        row.ariaSelected = String(state.selected.has(state.shown[index]?.name ?? ""));
+      for (const row of parts.list.querySelectorAll("[aria-selected=true]")) {
+        row.ariaSelected = "false";
+      }
+      for (const selected of state.selected) {
+        const row = parts.list.children[state.shown.findIndex(({ name }) => name === selected)];
+        if (row) row.ariaSelected = "true";
       }
       parts.accept.disabled =
         request.kind === "save"
@@ -178,7 +195,9 @@ export function showFileDialog(
         await visitTyped(name.startsWith("/") ? name : fullPath(name));
         return;
       }
-      const existing = state.listing.entries.find((entry) => entry.name === name);
+      // Somebody may have written it since the folder was shown.
+      const { entries } = await listFolder(state.listing.path);
+      const existing = entries.find((entry) => entry.name === name);
       if (existing?.directory) void visit(fullPath(name));
       else if (!existing || (await askReplace(name))) finish([fullPath(name)]);
     }
@@ -253,17 +272,16 @@ export function showFileDialog(
       } else if (key === "Backspace") {
         goUp();
       } else if (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
-        typeAhead(key);
+        typeAhead(event);
       } else {
         return;
       }
       event.preventDefault();
     }
 
-    function typeAhead(key: string) {
-      const now = Date.now();
-      const text = (now < state.typed.until ? state.typed.text : "") + key.toLowerCase();
-      state.typed = { text, until: now + TYPE_AHEAD_MS };
+    function typeAhead({ key, timeStamp }: KeyboardEvent) {
+      const text = (timeStamp < state.typed.until ? state.typed.text : "") + key.toLowerCase();
+      state.typed = { text, until: timeStamp + TYPE_AHEAD_MS };
       const found = state.shown.findIndex(({ name }) => name.toLowerCase().startsWith(text));
       const entry = state.shown[found];
       if (!entry) return;
@@ -279,12 +297,17 @@ export function showFileDialog(
     }
 
     parts.list.addEventListener("keydown", moveWithKeys);
+    parts.list.addEventListener("scroll", () => {
+      const { scrollTop, clientHeight, scrollHeight, childElementCount } = parts.list;
+      if (scrollTop + 2 * clientHeight > scrollHeight) drawRows(childElementCount + ROWS_AT_ONCE);
+    });
     parts.path.addEventListener("input", (event) => {
       if ((event as InputEvent).inputType === "insertText") void completePath();
     });
     parts.path.addEventListener("keydown", (event) => {
       const { selectionStart, selectionEnd, value } = parts.path;
       if (event.key === "Enter") void visitTyped(value);
+      else if (event.key === "ArrowDown") parts.list.focus();
       else if (event.key === "Tab" && !event.shiftKey && selectionStart !== selectionEnd) {
         parts.path.setSelectionRange(value.length, value.length);
       } else return;
@@ -343,6 +366,7 @@ function askReplace(name: string): Promise<boolean> {
 function matches(name: string, extensions: string[]) {
   return (
     extensions.length === 0 ||
+    extensions.includes("*") ||
     extensions.some((extension) => name.toLowerCase().endsWith(`.${extension.toLowerCase()}`))
   );
 }
