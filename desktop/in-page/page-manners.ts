@@ -63,8 +63,8 @@ for (const [type, react] of reactions) {
   );
 }
 
-// The page never goes anywhere. Stopped here, a link doesn't even begin to unload it, so that the
-// question whether it may be unloaded always means that the window is to close.
+// The page never goes anywhere, but it may save a file. Stopped here, a link doesn't even begin to
+// unload it, so that the question whether it may be unloaded always means that the window is to close.
 navigation.addEventListener("navigate", (event) => {
-  if (!event.hashChange) event.preventDefault();
+  if (!event.hashChange && event.downloadRequest === null) event.preventDefault();
 });
