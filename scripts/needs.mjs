@@ -15,6 +15,7 @@ const INSTALLED_BROWSERS = [
   "/Applications/Google Chrome.app",
   "/Applications/Microsoft Edge.app",
   "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
+  "C:\\Program Files (x86)\\Google\\Chrome\\Application\\chrome.exe",
   "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
@@ -29,6 +30,7 @@ export function installPackages() {
   const installed = join(root, "node_modules/.package-lock.json");
   const lock = join(root, "package-lock.json");
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
+  console.log("Installing Vantor's packages. This takes a moment, once.");
   run("npm", ["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"]);
 }
 
@@ -51,6 +53,7 @@ function installDebianPackages(names, complaint) {
     console.error(`${complaint} Please install it first${command}`);
     process.exit(1);
   }
+  console.log(`Installing ${names.join(", ")}.`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   run("apt-get", ["update", "-qq"], env);
   run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...names], env);
