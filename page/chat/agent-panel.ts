@@ -65,6 +65,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     ...{ redraw, show, onIdle },
     refreshWorkspace: () => void workspace.refresh(),
     reconcileHistory: history.reconcileHistory,
+    nameTurn: history.nameTurn,
     onNotice: (id, notice) => approvals.addNotice(id, notice),
     onTurnSettled: hooks.onTurnSettled,
   });

@@ -60,6 +60,8 @@ export interface ChatState {
   running: boolean;
   /** The turn has ended, whatever a late answer says. */
   sawTerminal: boolean;
+  /** A message was sent from here, and the turn that it begins has not been reported yet. */
+  isExpected: boolean;
   /** How many turns were begun here, to tell answers that are about an earlier one. */
   begun: number;
   followUpPending: boolean;
@@ -137,7 +139,14 @@ export function chatFor(panel: PanelState, id: string): ChatState {
       statusText: "",
       activity: emptyActivity(),
     },
-    ...{ running: false, sawTerminal: false, begun: 0, followUpPending: false, returned: null },
+    ...{
+      running: false,
+      sawTerminal: false,
+      isExpected: false,
+      begun: 0,
+      followUpPending: false,
+      returned: null,
+    },
   };
   panel.chats.push(chat);
   return chat;

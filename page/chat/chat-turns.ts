@@ -6,7 +6,7 @@ import {
 import type { ConversationTurn } from "../../common/conversations";
 import type { JobState } from "../../common/jobs";
 import { displayAttachments, visibleUserText } from "../../common/user-display";
-import type { ChatState, ChatTurn, ShownAttachment, SubagentLine } from "./chat-state";
+import type { ChatState, ChatTurn, ShownAttachment, SubagentLine, UserMessage } from "./chat-state";
 import { isAnswerPayload, parseAgentQuestions, type QuestionSet } from "./question-format";
 import { textNotice } from "./status-texts";
 
@@ -26,14 +26,11 @@ export function beginTurn(
   attachments: readonly ShownAttachment[] = [],
 ): ChatTurn {
   wakeTurns(chat);
-  const text = visibleUserText(source);
-  const shown = (attachments.length > 0 ? attachments : displayAttachments(source)).map(
-    ({ id, label, image }) => ({ id, label, image }),
-  );
-  const hasMessage = text !== "" || shown.length > 0;
+  const message = messageOf(source, attachments);
+  const text = message?.text ?? "";
   const turn: ChatTurn = {
     day: newDay(chat),
-    message: hasMessage ? { text, attachments: shown } : null,
+    message,
     subagents: [],
     output: "",
     isInCode: false,
@@ -50,6 +47,24 @@ export function beginTurn(
   chat.turns.push(turn);
   chat.activeTurn = turn;
   return turn;
+}
+
+function messageOf(
+  source: string,
+  attachments: readonly ShownAttachment[] = [],
+): UserMessage | null {
+  const text = visibleUserText(source);
+  const shown = (attachments.length > 0 ? attachments : displayAttachments(source)).map(
+    ({ id, label, image }) => ({ id, label, image }),
+  );
+  return text !== "" || shown.length > 0 ? { text, attachments: shown } : null;
+}
+
+/** Gives a turn that was begun elsewhere the message that began it. */
+export function nameTurn(chat: ChatState, turn: ChatTurn, source: string): void {
+  const named = { ...turn, message: messageOf(source) };
+  chat.turns = chat.turns.map((each) => (each === turn ? named : each));
+  if (chat.activeTurn === turn) chat.activeTurn = named;
 }
 
 function newDay(chat: ChatState) {

@@ -2,8 +2,8 @@ import type { ConversationView } from "../../common/conversations";
 import { visibleUserText } from "../../common/user-display";
 import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
-import { type ChatState, chatFor, type PanelState } from "./chat-state";
-import { beginTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
+import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
+import { beginTurn, nameTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
 import { STATUS } from "./status-texts";
 
 export interface HistoryHooks {
@@ -111,7 +111,15 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     return { chat, pendingUserShown: isNew && isStored };
   }
 
-  return { reconcileHistory, syncChatFromLedger };
+  async function findMessage(chat: ChatState, turn: ChatTurn) {
+    const history = await vantor.agent.history().catch(() => undefined);
+    const stored = history?.conversations.find(({ id }) => id === chat.id);
+    const message = stored?.turns.findLast(({ role }) => role === "user");
+    if (message) nameTurn(chat, turn, message.text);
+    hooks.redraw();
+  }
+
+  return { reconcileHistory, syncChatFromLedger, nameTurn: findMessage };
 }
 
 /** The stored reply may hold the beginning of what was heard already. */

@@ -9,8 +9,8 @@ import type { AgentStatus } from "../../common/agent-status";
 import { connectionActivityPhase } from "../../common/failure-phase";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
-import { type ChatState, chatFor, type PanelState } from "./chat-state";
-import { appendOutput, showSubagent } from "./chat-turns";
+import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
+import { appendOutput, beginTurn, showSubagent } from "./chat-turns";
 import { isTerminalNotice, mapAgentNotice, STATUS } from "./status-texts";
 
 export interface TurnLifeHooks {
@@ -19,6 +19,8 @@ export interface TurnLifeHooks {
   show(chat: ChatState): void;
   refreshWorkspace(): void;
   reconcileHistory(): Promise<void>;
+  /** Finds out which message began a turn. */
+  nameTurn(chat: ChatState, turn: ChatTurn): Promise<void>;
   /** A tool was refused. */
   onNotice(conversationId: string, notice: AgentNotice): void;
   /** No turn runs there any longer. */
@@ -45,6 +47,8 @@ export type TurnLife = ReturnType<typeof createTurnLife>;
  */
 export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   const { redraw } = hooks;
+  /** What began them is not known before it is written down. */
+  const begunElsewhere = new WeakSet<ChatTurn>();
 
   function settle(chat: ChatState) {
     chat.running = false;
@@ -57,6 +61,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
     if (status === STATUS.working) {
       chat.sawTerminal = false;
       chat.running = true;
+      noteBeginning(chat, text);
       // The newest message is the one that was accepted, also when it was a follow-up.
       chat.activeTurn = chat.turns.at(-1) ?? null;
       if (chat.activeTurn) chat.activeTurn.isPending = false;
@@ -71,6 +76,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
     chat.statusText = status ?? (isUnfit ? STATUS.couldNotStart : text);
     if (status !== undefined && isTerminalNotice(status)) {
       chat.sawTerminal = true;
+      chat.isExpected = false;
       settle(chat);
       hooks.reconcileHistory().catch(() => undefined);
       if (status in FINAL_PHASES && status !== STATUS.couldNotStart) hooks.onTurnSettled();
@@ -78,6 +84,15 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
       if (status === STATUS.completed && chat === panel.current) void refreshStatus();
     }
     redraw();
+  }
+
+  /** Plans are carried out by turns that nobody typed, and other windows send messages too. */
+  function noteBeginning(chat: ChatState, text: string) {
+    const last = chat.turns.at(-1);
+    if (text === "Turn accepted") {
+      if (!chat.isExpected && last) begunElsewhere.add(beginTurn(chat, ""));
+      chat.isExpected = false;
+    } else if (last && begunElsewhere.delete(last)) void hooks.nameTurn(chat, last);
   }
 
   /** The last that a cancelled turn reports. Its status may have been a text of its own. */

@@ -83,6 +83,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const activity = structuredClone(chat.activity);
     const turn = beginTurn(chat, text, submitted?.attachments);
     turn.isPending = true;
+    chat.isExpected = true;
     chat.begun += 1;
     activityBegin(chat.activity, Date.now());
     chat.running = true;
@@ -92,6 +93,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
 
     return ({ withStatus = true, keepComposer = false }) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
+      chat.isExpected = false;
       Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
       if (withStatus) Object.assign(chat, { statusText, running, sawTerminal, activity });
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
@@ -113,6 +115,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     if (!chat.running && !chat.sawTerminal) {
       activityBegin(chat.activity, Date.now());
       chat.running = true;
+      chat.isExpected = true;
     }
     show(chat);
   }
@@ -127,11 +130,13 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const ownPreview = chat.preview;
     // Until the message is accepted, the running turn goes on writing.
     chat.activeTurn = activeTurn;
+    chat.isExpected = true;
     if (submitted) clearComposer(panel, chat, submitted);
     redraw();
 
     const takeBack = (keepComposer = false) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
+      chat.isExpected = false;
       if (chat.preview === ownPreview) chat.preview = preview;
       if (!keepComposer) returnToComposer(panel, chat, submitted);
     };

@@ -1,0 +1,100 @@
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { agentScript, startAppWithAgent } from "./main-with-agent";
+import type { AgentStep } from "./scripted-agent";
+
+const FENCE = "```";
+const PLAN = "# Plan: count better\n\n1. Change the loop.\n2. Run the tests.\n";
+
+/** The whole window on a project of its own, whose files the agent may always use. */
+async function openWindow(home?: string) {
+  const folder = home ?? (await mkdtemp(join(tmpdir(), "v-")));
+  if (!home) {
+    const project = join(folder, "app");
+    await mkdir(join(project, "src"), { recursive: true });
+    await mkdir(join(folder, "Vantor Dev"));
+    await writeFile(join(project, "src", "main.ts"), "one\ntwo\nthree\nfour\n");
+    const roots = [{ id: "aaaaaaaa-0000-4000-8000-000000000000", path: project, visible: true }];
+    await writeFile(join(folder, "Vantor Dev", "projects.json"), JSON.stringify({ roots }));
+  }
+  const app = await startAppWithAgent({ home: folder });
+  onTestFinished(app.stop);
+  const { page } = app;
+  await page.evaluate(() => {
+    const allow = "#project-access-prompt[open] .primary";
+    setInterval(() => document.querySelector<HTMLElement>(allow)?.click(), 50);
+  });
+  const state = () => page.textContent("#agent-turn-state");
+  return {
+    ...{ app, page, home: folder },
+    reply: () => page.locator(".agent-output").last().innerText(),
+    async say(mode: string, words: string, ...steps: AgentStep[]) {
+      if (await page.isEnabled("#agent-mode")) await page.selectOption("#agent-mode", mode);
+      await page.fill("#agent-prompt", agentScript(words, ...steps));
+      await page.press("#agent-prompt", "Enter");
+    },
+    becomes: (wanted: string) => expect.poll(state, { timeout: 15_000 }).toBe(wanted),
+  };
+}
+
+test("a turn streams, asks, is stopped and followed up, and is there after a restart", async () => {
+  const first = await openWindow();
+  const { page, say, reply, becomes } = first;
+  await say(
+    "execute",
+    "Tidy up",
+    { say: "See `src/main.ts:3`.\n" },
+    { activity: { op: "acp_paths", paths: ["src/main.ts"] } },
+    { approve: "rm -rf build" },
+  );
+  await page.click("#agent-approvals >> text=Allow");
+  await becomes("Done");
+  expect(await reply()).toContain("The answer was: allow");
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
+  await page.click("code.agent-file-link");
+  await expect.poll(() => page.textContent(".cm-activeLine")).toBe("three");
+
+  await say("execute", "Wait", { say: "Waiting" }, { hang: true });
+  await becomes("Working");
+  await page.click("#agent-cancel");
+  await becomes("Canceled");
+  await say("execute", "Wait again", { say: "Still here" }, { hang: true });
+  await expect.poll(reply).toContain("Still here");
+  await say("execute", "Never mind", { say: "All right" });
+  await expect.poll(reply).toContain("All right");
+  await becomes("Done");
+
+  await page.click("#agent-view-jobs");
+  expect(await page.locator(".job-card").allInnerTexts()).toHaveLength(4);
+  await page.click("#agent-view-chat");
+  await first.app.stop();
+
+  const second = await openWindow(first.home);
+  await expect.poll(() => second.page.locator(".agent-turn").count()).toBe(4);
+  expect(await second.reply()).toContain("All right");
+  await second.becomes("Done");
+});
+
+test("a plan is reviewed and carried out", async () => {
+  const { page, say, becomes } = await openWindow();
+  await say("plan", "Plan it", { say: PLAN });
+  await becomes("Done");
+  await page.click("#agent-plan >> text=Review");
+  await expect.poll(() => page.textContent("#editor-host")).toContain("Change the loop.");
+  await page.click("#agent-plan >> text=Execute");
+  await expect.poll(() => page.locator(".agent-user").last().innerText()).toContain(".plan.md");
+  await becomes("Done");
+  expect(await page.locator("#agent-plan:visible").count()).toBe(0);
+});
+
+test("a diagram opens large in the editor, and is saved as a file", async () => {
+  const { page, say, becomes } = await openWindow();
+  await say("ask", "Draw it", { say: `${FENCE}mermaid\nflowchart LR\n A --> B\n${FENCE}` });
+  await becomes("Done");
+  const download = page.waitForEvent("download");
+  await page.click("text=⋯");
+  await page.click(".popup-menu >> text=Export SVG");
+  expect((await download).suggestedFilename()).toBe("diagram.svg");
+});
