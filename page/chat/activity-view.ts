@@ -83,31 +83,3 @@ export function agentElapsedLabel(milliseconds: number): string {
   if (hours > 0) return `${hours}h ${twoDigits(minutes)}m`;
   return minutes > 0 ? `${minutes}m ${twoDigits(seconds % 60)}s` : `${seconds}s`;
 }
-
-const CONNECTION_PHASES: [string, string[]][] = [
-  ["Timed out", ["timed out", "timeout"]],
-  [
-    "Disconnected",
-    [
-      ...["connection closed", "disconnected", "acpclosed", "transport write failed"],
-      ...["could not start cursor acp", "createpipe", "createprocess"],
-    ],
-  ],
-  [
-    "Sign-in required",
-    ["not connected", "authentication required", "not logged in", "authenticate failed"],
-  ],
-  [
-    "Connection error",
-    [
-      ...["cli was not found", "sessions are not enabled", "initialize failed", "session/new"],
-      ...["session/load", "unsupported acp", "invalid acp"],
-    ],
-  ],
-];
-
-/** How a turn ended whose request failed with this message, as far as the message tells. */
-export function connectionActivityPhase(message: string): string | undefined {
-  const text = message.toLowerCase();
-  return CONNECTION_PHASES.find(([, signs]) => signs.some((sign) => text.includes(sign)))?.[0];
-}

@@ -1,5 +1,5 @@
-import type { KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectSummary } from "../../common/projects";
+import type { AgentPanel } from "../chat/agent-panel";
 import type { mountEstatePage } from "../estate/estate-page";
 import type { mountFiles } from "../files/files-panel";
 import type { mountKnowledge } from "../knowledge/knowledge-pane";
@@ -29,14 +29,7 @@ export interface Panels {
   safeguard?: ReturnType<typeof mountSafeguardPanel>;
   shell?: Shell;
   statusStrip?: ReturnType<typeof mountStatusStrip>;
-
-  chat?: {
-    setFocusedProject(projectId: string | null): void;
-    setProjects(projects: readonly ProjectSummary[]): void;
-    setKnowledge(folders: readonly KnowledgeSummary[]): void;
-    refreshWorkspace(): unknown;
-    insertFileMention(relativePath: string): void;
-  };
+  chat?: AgentPanel;
   outline?: { show(relativePath?: string, text?: string): void };
   git?: Refreshing & {
     setProject(): void;
