@@ -40,6 +40,8 @@ export type FolderScanOutcome = { state: ScopeFolderState } | { error: string };
 
 const MAX_FILES = 2000;
 const MAX_FILE_BYTES = 256 * 1024;
+/** A folder may be made to hold hundreds of thousands: past these, each file shows its first. */
+const MAX_FULL_FINDINGS = 5000;
 const SKIPPED_FOLDERS = [
   ...[".git", "node_modules", "bin", "obj", "dist", "build", ".vs", ".next", "__pycache__"],
 ];
@@ -47,7 +49,8 @@ const SKIPPED_FOLDERS = [
 /** Looks through a folder for credentials. Links are not followed. */
 export async function scanFolder(request: FolderScanRequest): Promise<FolderScanOutcome> {
   const { folder, previous } = request;
-  const files: [path: string, scan: ScopeCacheEntry][] = [];
+  const findings: SafeguardFinding[] = [];
+  const cache: [path: string, scan: ScopeCacheEntry][] = [];
   let scanned = 0;
   const folders = [folder];
   for (let next = folders.pop(); next !== undefined && scanned < MAX_FILES; next = folders.pop()) {
@@ -67,12 +70,18 @@ export async function scanFolder(request: FolderScanRequest): Promise<FolderScan
         scanned += 1;
         const key = relative(folder, path).split(sep).join("/");
         const scan = await scanFile(request, path, key, stats.size, stats.mtimeMs);
-        if (scan) files.push([key, scan]);
+        if (!scan) continue;
+        if (scan.findings.length <= Math.max(0, MAX_FULL_FINDINGS - findings.length)) {
+          findings.push(...scan.findings);
+          cache.push([key, scan]);
+        } else {
+          // Out of the cache: the file is read again, and shows everything once there is room.
+          findings.push(...scan.findings.filter(({ status }) => status === "OPEN").slice(0, 1));
+        }
       }
     }
   }
-  const findings = files.flatMap(([, scan]) => scan.findings);
-  return { state: { ...previous, findings, cache: Object.fromEntries(files) } };
+  return { state: { ...previous, findings, cache: Object.fromEntries(cache) } };
 }
 
 async function scanFile(

@@ -89,6 +89,18 @@ test("finds credentials in granted folders and shows where they are", async () =
   expect(statSync(scope.store).mode & 0o777).toBe(0o600);
 });
 
+test("names every file of a folder made to flood the report, and soon shows it in full again", async () => {
+  const project = temporaryFolder();
+  const names = Array.from({ length: 60 }, (_, number) => `${number}.env`);
+  write(project, Object.fromEntries(names.map((name) => [name, `${ASSIGNMENT}\n`.repeat(120)])));
+  const scope = host([project]);
+  expect((await scope.rescan()).length).toBeLessThan(5100);
+  expect(scope.state().notice.fileCount).toBe(60);
+
+  for (const name of names.slice(30)) rmSync(join(project, name));
+  expect(await scope.rescan()).toHaveLength(30 * 120);
+});
+
 test("reads only what has changed, and everything when the patterns do", async () => {
   const project = temporaryFolder();
   const time = new Date("2026-01-01T10:00:00.500Z");
