@@ -105,7 +105,8 @@ test("closing the window asks about unsaved text, and waits for a save", async (
   expect(await page.innerText(".cm-content")).toBe("unsaved and more two");
 
   await page.evaluate(() => void vantor.app.quit());
-  await page.click("#vantor-confirm-accept");
+  // The application may be gone before it has answered the click.
+  await page.click("#vantor-confirm-accept").catch(() => undefined);
   await ended;
   expect(disk("a.txt")).toBe("saved one");
   expect(disk("b.txt")).toBe("two");
