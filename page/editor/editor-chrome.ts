@@ -9,8 +9,7 @@ import type { createTabStrip } from "./tab-strip";
 interface ChromeParts {
   crumb: HTMLElement;
   previewToggle: HTMLButtonElement;
-  /** Left out where documents can't be rendered. */
-  markdownToggle?: HTMLButtonElement;
+  markdownToggle: HTMLButtonElement;
   empty: HTMLElement;
   emptyDefault: HTMLElement;
   unlock: HTMLElement;
@@ -60,7 +59,6 @@ export function createEditorChrome(
     const hasOverview = tab !== undefined && !tab.diagram;
     setAvailable(previewToggle, hasOverview);
     previewToggle.ariaPressed = String(hasOverview && area.preferences.showMinimap);
-    if (!markdownToggle) return;
     const canSwitch = tab !== undefined && isPreviewable(tab);
     setAvailable(markdownToggle, canSwitch);
     markdownToggle.ariaPressed = String(canSwitch && !tab.preview);

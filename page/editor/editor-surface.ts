@@ -1,3 +1,4 @@
+import type { DocumentPreview } from "./document-preview";
 import type { EditorArea } from "./editor-area";
 import { minimapSurfaceVisible, type mountMinimap } from "./minimap";
 import { showsPreview } from "./preview-mode";
@@ -10,17 +11,12 @@ interface SurfaceParts {
   secondaryPane: HTMLElement;
 }
 
-/** Shows a document in place of its text. */
-export interface DocumentPreview {
-  show(tab: EditorTab | undefined): void;
-}
-
 /** Shows the active tab as a text with its overview, as a rendered document or as a diagram. */
 export function createEditorSurface(
   area: EditorArea,
   parts: SurfaceParts,
   minimap: ReturnType<typeof mountMinimap>,
-  preview?: DocumentPreview,
+  preview: DocumentPreview,
 ) {
   const { source, splitRoot, divider, secondaryPane } = parts;
   let width = 0;
@@ -34,7 +30,7 @@ export function createEditorSurface(
     area.panes.primary.host.hidden = tab === undefined;
     renderSplit();
     renderMinimap(tab);
-    preview?.show(isRendered ? tab : undefined);
+    preview.show(isRendered ? tab : undefined);
   }
 
   function renderSplit() {

@@ -1,7 +1,9 @@
 import { type EditorView, tooltips } from "@codemirror/view";
 import { closePopupMenu } from "../shell/popup-menu";
 import { createCloseCommands } from "./close-commands";
+import { createDiagramTabs } from "./diagram-tabs";
 import { createDiskChanges } from "./disk-changes";
+import { createDocumentPreview } from "./document-preview";
 import { fileText } from "./document-state";
 import { createEditorArea, type EditorHooks } from "./editor-area";
 import { createEditorChrome } from "./editor-chrome";
@@ -15,7 +17,7 @@ import { matchMarks } from "./match-marks";
 import { mountMinimap } from "./minimap";
 import { createNavigateCommands } from "./navigate-commands";
 import { createOpenCommands } from "./open-commands";
-import { isEditable } from "./preview-mode";
+import { isEditable, isPreviewable } from "./preview-mode";
 import { createReadOnlyTabs } from "./read-only-tabs";
 import { contextMenuItems, rightClickMenu } from "./right-click-menu";
 import { createSaveCommands } from "./save-commands";
@@ -63,6 +65,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   const disk = createDiskChanges(area);
   const readOnly = createReadOnlyTabs(area);
   const navigation = createNavigateCommands(area, opening);
+  const diagrams = createDiagramTabs(area, opening);
 
   const menus = createEditorMenuActions(area, {
     "save-all": saving.saveAllDirty,
@@ -90,7 +93,12 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     primary: () => panes.primary.view,
     appearance,
   });
-  const surface = createEditorSurface(area, elements, minimap);
+  const preview = createDocumentPreview(parts.preview, {
+    onExpand: diagrams.openDiagramTab,
+    onLink: (href) => area.run(() => diagrams.followLink(href)),
+    onCloseDiagram: () => void closing.closeTab(),
+  });
+  const surface = createEditorSurface(area, elements, minimap, preview);
   const strip = createTabStrip({
     strip: parts.tabs,
     previous: elements.previousTabs,
@@ -105,7 +113,8 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     onNewFile: opening.newFile,
     onWheel: closePopupMenu,
   });
-  const chrome = createEditorChrome(area, parts, strip);
+  const { markdownToggle } = elements;
+  const chrome = createEditorChrome(area, { ...parts, markdownToggle }, strip);
 
   function render() {
     chrome.render();
@@ -138,6 +147,19 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   parts.host.addEventListener("scroll", minimap.syncViewport, { capture: true, passive: true });
   parts.previewToggle.addEventListener("click", () => {
     if (tabs.active) hooks.onEditorPreference({ showMinimap: !area.preferences.showMinimap });
+  });
+  markdownToggle.addEventListener("click", () => {
+    const { active } = tabs;
+    if (!active || !isPreviewable(active)) return;
+    active.preview = !active.preview;
+    area.render();
+    area.focus();
+  });
+  document.addEventListener("vantor-open-diagram", ({ detail }: CustomEventInit<unknown>) => {
+    const { title, source } = (detail ?? {}) as Record<string, unknown>;
+    if (typeof title === "string" && typeof source === "string") {
+      diagrams.openDiagramTab(title, source);
+    }
   });
   document.addEventListener("vantor-theme", ({ detail }: CustomEventInit<unknown>) => {
     if (detail !== "dark" && detail !== "light") return;
