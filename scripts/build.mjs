@@ -1,7 +1,7 @@
 // Builds everything that runs into out/ (or the folder after --out, below this checkout).
 import { existsSync, readdirSync } from "node:fs";
 import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
@@ -86,11 +86,11 @@ function buildInjectedScripts(out) {
 export async function buildPage(out) {
   const page = join(out, "page");
   await mkdir(page, { recursive: true });
-  await writeFile(join(page, "index.html"), await assembleMarkup());
   const assets = join(root, "page/assets");
   if (existsSync(assets)) await cp(assets, join(page, "assets"), { recursive: true });
-  await build({
+  const { metafile } = await build({
     ...shared,
+    metafile: true,
     entryPoints: { page: join(root, "page/start/page.ts"), ...pageWorkers() },
     outdir: page,
     chunkNames: "parts/[name]-[hash]",
@@ -106,6 +106,26 @@ export async function buildPage(out) {
     outfile: join(page, "page.css"),
     external: ["/assets/*"],
   });
+  const markup = await assembleMarkup();
+  const hints = partsFromTheStart(metafile, page).map(
+    (part) => `<link rel="modulepreload" href="${part}" />`,
+  );
+  await writeFile(join(page, "index.html"), markup.replace("</head>", `${hints.join("")}</head>`));
+}
+
+/** What the page's script can't begin without. Left to itself, the browser asks for it one by one. */
+function partsFromTheStart({ outputs }, page) {
+  const found = new Set();
+  const visit = (output) => {
+    for (const { path, kind } of outputs[output]?.imports ?? []) {
+      if (kind !== "import-statement" || found.has(path)) continue;
+      found.add(path);
+      visit(path);
+    }
+  };
+  const nameOf = (output) => relative(page, resolve(output));
+  visit(Object.keys(outputs).find((output) => nameOf(output) === "page.js"));
+  return [...found].map(nameOf);
 }
 
 /** Scripts of the page that run beside its window, by their names without folder and ending. */

@@ -85,7 +85,6 @@ test("hard kills while settings change lose the last second at most", async () =
     home = app.home;
     const stored = await app.page.evaluate(() => vantor.settings.get());
     expect(stored.shell.sidebarWidth).toBeGreaterThanOrEqual(saved);
-    // Five kills for each start: only the writer of the file matters.
     const width = await app.page.evaluate(
       async ([from, forMs]) => {
         const end = performance.now() + (forMs ?? 0);
