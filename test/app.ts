@@ -65,6 +65,9 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
   });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  // Without a listener Playwright lets every page go that asks to stay, at times before Vantor
+  // has answered.
+  for (const context of browser.contexts()) context.on("dialog", () => undefined);
   const pages = () =>
     browser
       .contexts()
