@@ -83,6 +83,18 @@ test("keeps what the user dragged, also over a restart", async () => {
   expect((await again.page.locator("#bottom-panel").boundingBox())?.height).toBe(280);
 });
 
+test("moves a bar with the arrow keys, and leaves the editor its room in a lower window", async () => {
+  const { page } = await openWindow(1920);
+  await page.focus("#sidebar-resizer");
+  await page.keyboard.press("ArrowRight");
+  expect(await columns(page)).toEqual([316, 852, 440, 300]);
+  await page.click("#title-terminal");
+  await drag(page, "#bottom-resizer", 0, -700);
+  await page.setViewportSize({ width: 1920, height: 640 });
+  const editor = page.locator("#editor-region");
+  await expect.poll(async () => (await editor.boundingBox())?.height).toBeGreaterThanOrEqual(160);
+});
+
 test("opens a second window with a layout of its own", async () => {
   const app = await openWindow(1366);
   await app.page.click("[data-menu-button=file]");

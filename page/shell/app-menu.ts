@@ -26,6 +26,8 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     bar.querySelector<HTMLElement>(`[data-menu="${dataset.menuButton}"]`);
   /** Has the keyboard again when the command begins: the menu that took it is gone. */
   let cameFrom: HTMLElement | undefined;
+  /** Whoever clicks on it next meant to open it. */
+  let openedByPointer: HTMLElement | undefined;
   const openButton = () => buttons.find((button) => button.ariaExpanded === "true");
 
   function paintChecks() {
@@ -120,9 +122,19 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     const clicked = (target as HTMLElement).closest("button");
     if (!clicked) return;
     if (!buttons.includes(clicked)) choose(clicked);
-    else if (clicked === openButton()) close();
+    else if (clicked === openButton() && clicked !== openedByPointer) close();
     else open(clicked);
+    openedByPointer = undefined;
   });
+  for (const button of buttons) {
+    // While one menu is open, the pointer alone leads to the others.
+    button.addEventListener("pointerenter", () => {
+      const opened = openButton();
+      if (!opened || opened === button) return;
+      open(button);
+      openedByPointer = button;
+    });
+  }
   bar.addEventListener("keydown", moveByKey);
   bar.addEventListener("focusin", ({ relatedTarget }) => {
     if (relatedTarget instanceof HTMLElement && !bar.contains(relatedTarget)) {

@@ -12,7 +12,13 @@ import type { LayoutState } from "./layout-state";
 import { type PanelSizes, previewPanelSizes } from "./layout-view";
 import { requireElement } from "./page-regions";
 
-/** Lets the user drag the bars between the panels. Only the end of a drag changes the layout. */
+/** In pixels, for each press of an arrow key. */
+const KEY_STEP = 16;
+
+/**
+ * Lets the user move the bars between the panels, with the mouse or with the arrow keys. Only the
+ * end of a drag changes the layout.
+ */
 export function bindPanelResizers(layout: LayoutState): void {
   const { sidebarWidth, agentWidth, chatsWidth, bottomHeight } = SHELL_LIMITS;
 
@@ -40,12 +46,22 @@ export function bindPanelResizers(layout: LayoutState): void {
   bind("bottom-resizer", (start, moved) => {
     const centerHeight = requireElement("#workspace").clientHeight;
     const room = maxBottomPanelHeight(centerHeight);
-    return { bottomHeight: clampWidth(start.bottomHeight - moved, bottomHeight, room) };
+    // A low window shows less than was stored.
+    const shown = Math.min(start.bottomHeight, room);
+    return { bottomHeight: clampWidth(shown - moved, bottomHeight, room) };
   });
 
   function bind(id: string, resize: (start: ShellLayout, moved: number) => PanelSizes) {
     const handle = requireElement(`#${id}`);
-    const axis = handle.classList.contains("resizer-y") ? "clientY" : "clientX";
+    const isUpright = handle.classList.contains("resizer-x");
+    const axis = isUpright ? "clientX" : "clientY";
+    const [less, more] = isUpright ? ["ArrowLeft", "ArrowRight"] : ["ArrowUp", "ArrowDown"];
+
+    handle.addEventListener("keydown", (event) => {
+      if (event.key !== less && event.key !== more) return;
+      event.preventDefault();
+      layout.update(resize(layout.current, event.key === more ? KEY_STEP : -KEY_STEP));
+    });
 
     handle.addEventListener("pointerdown", (press) => {
       if (press.button !== 0) return;
