@@ -60,6 +60,7 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await becomes("Working");
   await page.click("#agent-cancel");
   await becomes("Canceled");
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
   await say("execute", "Wait again", { say: "Still here" }, { hang: true });
   await expect.poll(reply).toContain("Still here");
   await say("execute", "Never mind", { say: "All right" });
@@ -93,8 +94,10 @@ test("a diagram opens large in the editor, and is saved as a file", async () => 
   const { page, say, becomes } = await openWindow();
   await say("ask", "Draw it", { say: `${FENCE}mermaid\nflowchart LR\n A --> B\n${FENCE}` });
   await becomes("Done");
+  await page.click(".agent-turn .diagram-canvas svg");
+  await page.waitForSelector("#editor-preview .diagram-host-large .diagram-canvas svg");
   const download = page.waitForEvent("download");
-  await page.click("text=⋯");
+  await page.click(".agent-turn >> text=⋯");
   await page.click(".popup-menu >> text=Export SVG");
   expect((await download).suggestedFilename()).toBe("diagram.svg");
 });

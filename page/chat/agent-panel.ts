@@ -16,6 +16,7 @@ import { createHistorySync } from "./conversation-history";
 import type { FilePathActions } from "./file-path-actions";
 import { createFrames } from "./frames";
 import { createHeldTurns } from "./held-turn";
+import { createFocusKeeper } from "./keep-focus";
 import { createModeHint } from "./mode-hint";
 import { createModelPicker } from "./model-picker";
 import { createPanelHead } from "./panel-head";
@@ -55,9 +56,13 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   const redraw = createFrames({
     draw,
     step: () => transcript.step(),
-    settle: () => transcript.follow(),
+    settle() {
+      transcript.follow();
+      keepFocus();
+    },
   });
 
+  const keepFocus = createFocusKeeper(parts.regions, parts.composer.prompt);
   const heldTurns = createHeldTurns(panel, redraw);
   const workspace = createWorkspaceContext(panel, redraw);
   const history = createHistorySync(panel, { redraw, show, onIdle, primeRail: rail.prime });
@@ -115,7 +120,10 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     showPlanDocument: hooks.showPlanDocument,
     applyStatus: turnLife.applyStatus,
     execute: async () => panel.current && turnLife.runAgent(panel.current, vantor.agent.buildPlan),
-    showHint: hint.setText,
+    showHint(text) {
+      hint.setText(text);
+      redraw();
+    },
   });
   const picker = createModelPicker(parts.model, parts.effort, {
     onModel: hooks.onModel,

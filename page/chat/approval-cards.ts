@@ -134,7 +134,7 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     );
     if (scope) {
       const label = { className: "approval-scope", title: scope.title };
-      element.append(el("label", label, forJob, ` ${scope.label}`));
+      element.append(el("label", label, forJob, scope.label));
     }
     element.append(el("div", { className: "approval-buttons" }, allow, block), error);
 

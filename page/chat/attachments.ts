@@ -90,7 +90,6 @@ export function mountAttachments(panel: PanelState, parts: AttachmentParts, redr
       if (!current || (drawn === attachments && drawnFor === current.id)) return;
       drawn = attachments;
       drawnFor = current.id;
-      const hadFocus = row.contains(document.activeElement);
       row.hidden = attachments.length === 0;
       row.replaceChildren(
         ...attachments.map((attachment) =>
@@ -99,7 +98,6 @@ export function mountAttachments(panel: PanelState, parts: AttachmentParts, redr
           ),
         ),
       );
-      if (hadFocus) prompt.focus();
     },
   };
 }

@@ -57,7 +57,6 @@ export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: Co
 
   function draw() {
     const { isRunning, isReady, isInterrupt, showsSend } = controls();
-    const hadFocus = [send, stop].includes(document.activeElement as HTMLButtonElement);
     if (prompt.value !== panel.draft) {
       prompt.value = panel.draft;
       suggestions.hide();
@@ -76,8 +75,6 @@ export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: Co
       : hasConversation
         ? PLACEHOLDERS.followUp
         : PLACEHOLDERS.start;
-    // A button that goes away takes the keyboard with it.
-    if (hadFocus && (document.activeElement as HTMLElement).hidden) prompt.focus();
   }
 
   function setMode(next: AgentMode) {

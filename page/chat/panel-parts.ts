@@ -44,6 +44,7 @@ export function findAgentParts() {
   };
   return {
     ...{ composer, activity, head, chatList, chatProjects },
+    regions: [requireElement("#agent-column"), requireElement("#chats-column")],
     focus: requireElement("#agent-focus"),
     transcript: {
       thread: requireElement("#agent-thread"),

@@ -2,11 +2,12 @@ import type { Job } from "../../common/jobs";
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
 import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
-import { jobDepth, jobMetaLine } from "./job-texts";
+import { jobDepth, jobDurationLabel, jobMetaLine } from "./job-texts";
 
 const TICK_MS = 1000;
 const COPY_FEEDBACK_MS = 1500;
 const INDENT = 14;
+const DURATION = "Duration: ";
 
 export interface JobsInput {
   /** Its mark tells which of the two views shows. */
@@ -50,9 +51,15 @@ export function mountJobs(input: JobsInput): void {
 
   /** Running durations go on without the cards being drawn anew. */
   function showTimes() {
-    for (const [index, line] of [...list.querySelectorAll(".job-meta")].entries()) {
+    for (const [index, card] of [...list.children].entries()) {
       const job = state.rows[index];
-      if (job) line.textContent = jobMetaLine(job, nowSeconds());
+      if (!job) continue;
+      card.querySelector(".job-meta")?.replaceChildren(jobMetaLine(job, nowSeconds()));
+      for (const line of card.querySelectorAll("p")) {
+        if (line.textContent.startsWith(DURATION)) {
+          line.replaceWith(detailLine(`${DURATION}${jobDurationLabel(job, nowSeconds())}`));
+        }
+      }
     }
   }
 
@@ -88,7 +95,7 @@ export function mountJobs(input: JobsInput): void {
       copyRow(job),
       ...sections.flatMap(({ title, lines }) => [
         el("h4", {}, title),
-        ...lines.map((line) => el("p", {}, line)),
+        ...lines.map((line) => (title === "Failure" ? el("p", {}, line) : detailLine(line))),
       ]),
       ...(files.length > 0 ? [el("h4", {}, "Changed files")] : []),
       ...changedFileEntries(files, filePaths, job.projectId),
@@ -121,6 +128,13 @@ export function mountJobs(input: JobsInput): void {
   // Without an answer the list stays empty until the first change.
   vantor.agent.jobs().then(show, () => undefined);
   update();
+}
+
+/** "Status: running" and "Queries  3" have their values below each other. */
+function detailLine(line: string) {
+  const [, label, value] = /^(.{1,24}?(?:: | {2}))(.+)$/s.exec(line) ?? [];
+  if (!label || !value) return el("p", {}, line);
+  return el("p", { className: "job-value" }, el("span", {}, label), el("span", {}, value));
 }
 
 function copyRow(job: Job) {
