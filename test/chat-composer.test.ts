@@ -162,7 +162,7 @@ test("offers another mode, and acts on a saved plan", async () => {
   await page.selectOption("#agent-mode", "ask");
   await stage.type("Fix the login error in auth.py");
   await page.click("text=Switch to Execute");
-  expect(await page.inputValue("#agent-mode")).toBe("execute");
+  await expect.poll(() => page.inputValue("#agent-mode")).toBe("execute");
 
   main.status = status(id, { planCta });
   await stage.hear(id, "status", "Completed");

@@ -36,13 +36,14 @@ export function createActivityView(parts: ActivityParts, files?: ReportedFileAct
     setText(parts.status, isVisible && activity ? headerPhase(activity) : (next?.statusText ?? ""));
     parts.strip.dataset.busy = String(activity?.busy ?? false);
     parts.strip.hidden = parts.status.textContent === "";
-    parts.work.replaceChildren(...lines.map((line) => el("p", { className: "truncate" }, line)));
+    const work = () => lines.map((line) => el("p", { className: "truncate" }, line));
+    setRows(parts.work, lines, work);
     for (const place of [parts.changedCount, parts.changedCaption]) {
       place.hidden = changed.length === 0;
     }
     parts.changedCount.textContent = `${changed.length} ${changed.length === 1 ? "file" : "files"} changed`;
     parts.changedCaption.textContent = `Changed files (provider reported): ${changed.length}`;
-    parts.changedFiles.replaceChildren(...changedFileEntries(changed, files));
+    setRows(parts.changedFiles, changed, () => changedFileEntries(changed, files));
     showElapsed();
 
     clearInterval(timer);
@@ -62,6 +63,15 @@ export function createActivityView(parts: ActivityParts, files?: ReportedFileAct
 /** The same text again would be announced again. */
 function setText(element: HTMLElement, text: string) {
   if (element.textContent !== text) element.textContent = text;
+}
+
+/** The same rows are left alone: what is being clicked must not be another element by then. */
+function setRows(host: HTMLElement, texts: string[], draw: () => HTMLElement[]) {
+  const { children } = host;
+  const isSame =
+    children.length === texts.length &&
+    texts.every((text, at) => children[at]?.textContent === text);
+  if (!isSame) host.replaceChildren(...draw());
 }
 
 function headerPhase({ busy, phase }: AgentActivity) {

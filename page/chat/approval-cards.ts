@@ -49,6 +49,8 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     notices: [] as BlockNotice[],
   };
   const views = new Map<string, CardView>();
+  /** Screen readers read a new element out, also one that says what the last one said. */
+  const lines = new WeakMap<object, HTMLElement>();
   region.setAttribute("aria-live", "polite");
   region.ariaLabel = "Broker approvals";
 
@@ -67,8 +69,8 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     const receipts = hooks.isRunning(shown) ? state.receipts.filter(isShown) : [];
     const cards = state.cards.filter((card) => card.conversationId === "" || isShown(card));
     setChildren(region, [
-      ...state.notices.filter(isShown).map(noticeCard),
-      ...receipts.map(({ text }) => el("p", { className: "approval-receipt" }, text)),
+      ...state.notices.filter(isShown).map((each) => lasting(each, noticeCard)),
+      ...receipts.map((each) => lasting(each, receiptLine)),
       ...cards.map(cardElement),
     ]);
     region.hidden = region.childElementCount === 0;
@@ -76,6 +78,12 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     const next = region.querySelector<HTMLElement>(".approval-card button");
     if (next) next.focus();
     else hooks.focusComposer();
+  }
+
+  function lasting<Told extends object>(told: Told, draw: (told: Told) => HTMLElement) {
+    const element = lines.get(told) ?? draw(told);
+    lines.set(told, element);
+    return element;
   }
 
   function noticeCard(notice: BlockNotice) {
@@ -229,6 +237,10 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
       paint();
     },
   };
+}
+
+function receiptLine({ text }: Receipt) {
+  return el("p", { className: "approval-receipt" }, text);
 }
 
 function argumentsOf({ arguments: shown }: ApprovalCard) {

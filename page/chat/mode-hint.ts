@@ -17,6 +17,7 @@ const REASONS: Partial<Record<`${AgentMode} in ${AgentMode}`, string>> = {
 /** The line above the composer that offers a better mode, or says what went wrong with a plan. */
 export function createModeHint(line: HTMLElement, switchTo: (mode: AgentMode) => void) {
   let suggestion: AgentMode | undefined;
+  let guess = { mode: "", draft: "", wanted: undefined as AgentMode | undefined };
 
   function setText(text: string) {
     suggestion = undefined;
@@ -28,9 +29,12 @@ export function createModeHint(line: HTMLElement, switchTo: (mode: AgentMode) =>
     /** Stays until the mode changes; meanwhile nothing is suggested. */
     setText,
 
-    /** After every change of the draft. A hint that still fits stays as it is. */
+    /** After every change. A hint that still fits stays as it is. */
     follow(mode: AgentMode, draft: string) {
-      const wanted = suggestedMode(mode, draft);
+      if (guess.mode !== mode || guess.draft !== draft) {
+        guess = { mode, draft, wanted: suggestedMode(mode, draft) };
+      }
+      const { wanted } = guess;
       if (suggestion && wanted !== suggestion) setText("");
       if (!wanted || !line.hidden) return;
       const change = () => switchTo(wanted);
