@@ -59,7 +59,9 @@ test("a form counts answers, keeps them when it is drawn anew, and comes back wh
     "false",
   );
   await page.keyboard.press("Control+Enter");
-  await page.waitForFunction(() => (globalThis as unknown as { sent: unknown[] }).sent.length === 1);
+  await page.waitForFunction(
+    () => (globalThis as unknown as { sent: unknown[] }).sent.length === 1,
+  );
   expect(await page.getByPlaceholder("Or type your own answer…").first().inputValue()).toBe(
     "My own",
   );
