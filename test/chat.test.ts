@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -12,6 +12,7 @@ const PLAN = "# Plan: count better\n\n1. Change the loop.\n2. Run the tests.\n";
 async function openWindow(home?: string) {
   const folder = home ?? (await mkdtemp(join(tmpdir(), "v-")));
   if (!home) {
+    onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
     const project = join(folder, "app");
     await mkdir(join(project, "src"), { recursive: true });
     await mkdir(join(folder, "Vantor Dev"));
