@@ -3,6 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { displayAttachments } from "../../common/user-display";
+import { buildAnswerPayload } from "../../page/chat/question-format";
 import { openAgentHost } from "../../test/agent-host-stage";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { type ComposerInput, createComposerSession } from "./composer-session";
@@ -58,6 +59,18 @@ test("an attached file goes out as a private copy that the agent may read", asyn
   await composer.drop({ paths: [file("later.txt")] });
   composer.commit(text);
   expect(composer.list()).toMatchObject([{ label: "later.txt" }]);
+});
+
+test("answers to an agent's questions leave the files for the next message", async () => {
+  const { composer, file, outgoing } = openComposer();
+  await composer.drop({ paths: [file("a.txt")] });
+  const question = { id: "q1", type: "free_form", prompt: "Why?", required: true } as const;
+  const set = { introText: "", questions: [{ ...question, choices: [] }], autoResolved: [] };
+  const answers = new Map([["q1", { choices: [], freeform: "Because" }]]);
+  const text = buildAnswerPayload(set, answers);
+  expect(await composer.preview("chat", text)).toEqual({ text, error: null });
+  composer.commit(text);
+  expect(await outgoing()).toMatchObject([{ label: "a.txt" }]);
 });
 
 test("a removed file is out of the agent's reach", async () => {

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { HOST_PATH_STYLE, isInsideRoot } from "../../base/path-containment";
+import { isAnswerMessage } from "../../common/agent-answers";
 import { isPlainObject } from "../../common/checks";
 import type { AttachmentChip, AttachmentPreview, CompletionRow } from "../../common/composer";
 import type { ConnectionRecord } from "../../common/connections";
@@ -178,6 +179,8 @@ export function createComposerSession(input: ComposerInput) {
       conversationId: string,
       text: string,
     ): Promise<{ text: string; error: string | null }> {
+      // The files are for the message that the user is still writing.
+      if (isAnswerMessage(text)) return { text, error: null };
       const attachments = stagedFor(conversationId);
       for (const { path, image } of attachments) {
         const stats = await stat(path).catch(() => undefined);
