@@ -5,8 +5,13 @@ import { expect, onTestFinished, test } from "vitest";
 import type {} from "../page/start/page";
 import { startApp } from "./app";
 
+const PICTURE = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAYAAACNMs+9AAAAFUlEQVR42mNk+M9Qz0AEYBxVSF+FABJADveWkH6oAAAAAElFTkSuQmCC",
+  "base64",
+);
+
 /** The real window on a project with these files. */
-async function openProject(files: Record<string, string>) {
+async function openProject(files: Record<string, string | Buffer>) {
   const home = mkdtempSync(join(tmpdir(), "v-"));
   const project = join(home, "harbour");
   mkdirSync(project);
@@ -127,4 +132,36 @@ test("a file that is picked by name is seen, whatever the centre showed", async 
   await page.waitForSelector(".cm-line >> text=one");
   await page.keyboard.type("typed at once ");
   expect(await page.innerText(".cm-content")).toBe("typed at once one");
+});
+
+test("a Markdown file is shown with its pictures and diagrams, and nothing in it runs", async () => {
+  const guide = `# Harbour
+![own](own.png) ![outside](../outside.png) ![web](https://example.com/a.png)
+<img src=x onerror="document.title = 'ran'"><script>document.title = 'ran'</script>
+
+\`\`\`mermaid
+graph TD
+  Anchor --> Sail
+\`\`\`
+
+[Next](next.md)`;
+  const files = { "guide.md": guide, "next.md": "next text", "own.png": PICTURE };
+  const { page, home, open } = await openProject(files);
+  writeFileSync(join(home, "outside.png"), PICTURE);
+  await open("guide.md");
+  await page.click("#markdown-toggle");
+  const preview = page.locator("#editor-preview");
+  await preview.locator("img[alt=own]").waitFor();
+  await expect.poll(() => preview.locator("text=Image unavailable").count()).toBe(2);
+  expect(await preview.locator("img").count()).toBe(1);
+  expect(await page.title()).not.toBe("ran");
+
+  await preview.locator("svg >> text=Anchor").click();
+  await page.waitForSelector(".editor-tab[aria-selected=true] >> text=Diagram: Harbour");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".editor-tab[aria-selected=true] >> text=guide.md");
+  await preview.locator("a >> text=Next").click();
+  await page.waitForSelector(".cm-line >> text=next text");
+  await page.keyboard.type("typed at once ");
+  expect(await page.innerText(".cm-content")).toBe("typed at once next text");
 });

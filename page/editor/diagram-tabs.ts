@@ -38,6 +38,7 @@ export function createDiagramTabs(area: EditorArea, { openLoaded }: OpenCommands
     if (answer.kind === "external") return;
     const { relativePath, document } = answer;
     openLoaded({ rootId: from.rootId, relativePath, name: fileNameOf(relativePath) }, document);
+    area.focus();
   }
 
   return {
@@ -50,6 +51,7 @@ export function createDiagramTabs(area: EditorArea, { openLoaded }: OpenCommands
       );
       if (same) {
         area.select(same);
+        area.focus();
         return;
       }
       const { active } = tabs;
@@ -61,6 +63,7 @@ export function createDiagramTabs(area: EditorArea, { openLoaded }: OpenCommands
         ? { ...active.diagram, source }
         : { source, returnTab: active, opener };
       area.add(tab);
+      area.focus();
     },
   };
 }

@@ -9,11 +9,18 @@ interface DocumentPreviewHooks extends MarkdownPreviewHooks {
 
 export type DocumentPreview = ReturnType<typeof createDocumentPreview>;
 
+interface Drawing {
+  /** None once it has to be drawn anew. */
+  from?: DocumentState;
+  content: HTMLElement;
+  scrollTop: number;
+}
+
 /** Shows rendered documents and diagrams in place of a text. */
 export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPreviewHooks) {
-  /** What it was drawn from: drawn anew, its pictures would have to load again. */
-  let drawn: DocumentState | undefined;
-  let drawnTab: EditorTab | undefined;
+  /** Who comes back to a tab finds it where it was left, with its pictures in place. */
+  const drawings = new WeakMap<EditorTab, Drawing>();
+  let shown: Drawing | undefined;
 
   function contentOf(tab: EditorTab) {
     if (!tab.diagram) return renderMarkdownPreview(tab, hooks);
@@ -28,6 +35,22 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
     });
   }
 
+  function drawingOf(tab: EditorTab): Drawing {
+    const from = tab.session.current;
+    const known = drawings.get(tab);
+    if (known?.from === from) return known;
+    const drawing = { from, content: contentOf(tab), scrollTop: known?.scrollTop ?? 0 };
+    drawings.set(tab, drawing);
+    return drawing;
+  }
+
+  preview.addEventListener("scroll", () => {
+    if (shown && !preview.hidden) shown.scrollTop = preview.scrollTop;
+  });
+  // A diagram has keys of its own.
+  preview.addEventListener("focus", () => {
+    preview.querySelector<HTMLElement>(".diagram-host-large")?.focus();
+  });
   preview.addEventListener("click", (event) => {
     const link = (event.target as Element).closest("a");
     // A diagram sees to its own links.
@@ -40,12 +63,15 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
   return {
     show(tab: EditorTab | undefined) {
       preview.hidden = tab === undefined;
-      if (tab?.session.current === drawn) return;
-      const scrollTop = tab === drawnTab ? preview.scrollTop : 0;
-      drawn = tab?.session.current;
-      drawnTab = tab;
-      preview.replaceChildren(...(tab ? [contentOf(tab)] : []));
-      preview.scrollTop = scrollTop;
+      const drawing = tab && drawingOf(tab);
+      if (drawing === shown) return;
+      shown = drawing;
+      preview.replaceChildren(...(drawing ? [drawing.content] : []));
+      preview.scrollTop = drawing?.scrollTop ?? 0;
+    },
+    /** The next time it is shown, its pictures are read again. */
+    refresh(tab: EditorTab) {
+      delete drawings.get(tab)?.from;
     },
   };
 }

@@ -152,6 +152,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     const { active } = tabs;
     if (!active || !isPreviewable(active)) return;
     active.preview = !active.preview;
+    preview.refresh(active);
     area.render();
     area.focus();
   });
