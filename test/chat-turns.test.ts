@@ -139,6 +139,30 @@ test.each<[string, string, object]>([
   },
 );
 
+test("messages that are refused while the user writes on come back one after the other", async () => {
+  const { main, page } = stage;
+  let refuse = () => {};
+  main.answers["vantor:agent:send"] = () =>
+    new Promise((_resolve, reject) => {
+      refuse = () => reject(new Error("Gone"));
+    });
+  const shows = (draft: string, transcript: string[]) =>
+    expect.poll(() => stage.look()).toMatchObject({ draft, transcript });
+  await stage.type("First");
+  await page.press("#agent-prompt", "Enter");
+  await shows("", ["> First"]);
+  await stage.type("Second");
+  refuse();
+  await shows("Second", []);
+  // The composer has room for the first again as soon as the second is on its way.
+  await page.press("#agent-prompt", "Enter");
+  await shows("First", ["> Second"]);
+  refuse();
+  await shows("First", []);
+  await stage.type("");
+  await shows("Second", []);
+});
+
 test("insisting on a held message sends it once; changing it lets it go", async () => {
   const { main, page, sent } = stage;
   main.answers["vantor:agent:send"] = () => status(id, { safeguard: "blocked" });

@@ -11,7 +11,7 @@ import { type ChatState, emptyPanel } from "./chat-state";
 import { createChatSwitching } from "./chat-switching";
 import { wakeTurns } from "./chat-turns";
 import { mountComposer } from "./composer";
-import { returnToComposer } from "./composer-draft";
+import { fillComposer } from "./composer-draft";
 import { createHistorySync } from "./conversation-history";
 import type { FilePathActions } from "./file-path-actions";
 import { createFrames } from "./frames";
@@ -146,7 +146,6 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     wakeTurns(chat);
     heldTurns.drop();
     rail.acknowledge(chat.id);
-    returnToComposer(panel, chat);
     approvals.refresh();
     void attachments.refresh();
     redraw();
@@ -157,6 +156,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   }
 
   function draw() {
+    fillComposer(panel);
     const { current, planCta, mode, draft, held } = panel;
     head.draw();
     transcript.draw(current ?? undefined);

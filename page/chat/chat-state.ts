@@ -65,8 +65,8 @@ export interface ChatState {
   /** How many turns were begun here, to tell answers that are about an earlier one. */
   begun: number;
   followUpPending: boolean;
-  /** Was refused or held back, and waits for room in the composer. */
-  returned: Submitted | null;
+  /** Were refused or held back, and wait for room in the composer. */
+  returned: Submitted[];
 }
 
 /** What of the composer went out with a message. */
@@ -145,7 +145,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
       isExpected: false,
       begun: 0,
       followUpPending: false,
-      returned: null,
+      returned: [],
     },
   };
   panel.chats.push(chat);

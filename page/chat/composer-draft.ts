@@ -10,8 +10,9 @@ export function canSend(panel: PanelState, text: string): boolean {
   return provider === "ready" && opening === 0 && hasContent && isFit;
 }
 
-/** Takes out what went with a message. What the user has written since then stays. */
+/** Takes out what goes with a message. What the user has written since then stays. */
 export function clearComposer(panel: PanelState, chat: ChatState, submitted: Submitted): void {
+  chat.returned = chat.returned.filter((each) => each !== submitted);
   if (chat !== panel.current) return;
   if (panel.draft === submitted.draft) panel.draft = "";
   const ids = ({ attachments }: Pick<Submitted, "attachments">) =>
@@ -19,13 +20,18 @@ export function clearComposer(panel: PanelState, chat: ChatState, submitted: Sub
   if (ids(panel) === ids(submitted)) panel.attachments = [];
 }
 
-/** Puts a message back that did not get through, as soon as there is room for it. */
-export function returnToComposer(panel: PanelState, chat: ChatState, submitted?: Submitted): void {
-  chat.returned = submitted ?? chat.returned;
-  const { returned } = chat;
-  if (!returned || chat !== panel.current) return;
-  if (panel.attachments.length === 0) panel.attachments = returned.attachments;
-  if (panel.draft !== "") return;
-  panel.draft = returned.draft;
-  chat.returned = null;
+/** Takes a message back that did not get through. */
+export function returnToComposer(panel: PanelState, chat: ChatState, submitted: Submitted): void {
+  if (submitted.draft !== "") chat.returned.push(submitted);
+  if (chat === panel.current) {
+    const known = new Set(panel.attachments.map(({ id }) => id));
+    const others = submitted.attachments.filter(({ id }) => !known.has(id));
+    panel.attachments = [...panel.attachments, ...others];
+  }
+  fillComposer(panel);
+}
+
+/** Texts that came back wait until there is room for them, one after the other. */
+export function fillComposer(panel: PanelState): void {
+  if (panel.draft === "") panel.draft = panel.current?.returned.shift()?.draft ?? "";
 }

@@ -138,7 +138,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       chat.turns = chat.turns.filter((each) => each !== turn);
       chat.isExpected = false;
       if (chat.preview === ownPreview) chat.preview = preview;
-      if (!keepComposer) returnToComposer(panel, chat, submitted);
+      if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
     };
     try {
       const status = await vantor.agent.followUp({ conversationId: chat.id, mode, text });
