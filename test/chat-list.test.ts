@@ -82,6 +82,22 @@ test("opens and deletes chats, also by keyboard", async () => {
   });
 });
 
+test("the chat that was clicked last is the one on show", async () => {
+  const { main, page, rows } = await openList();
+  main.answers["vantor:agent:openChat"] = async ({
+    conversationId,
+  }: {
+    conversationId: string;
+  }) => {
+    await page.waitForTimeout(100);
+    return status(conversationId);
+  };
+  await page.click(`[data-conversation-id="${b}"]`);
+  await page.click(`[data-conversation-id="${a}"]`);
+  await page.waitForTimeout(400);
+  expect(await rows()).toContain("Chat a <");
+});
+
 test("marks what happens in other chats until the user has seen it", async () => {
   const { page, hear, marks, look } = await openList();
   // An interrupted chat is news, one that had ended well is none.

@@ -34,7 +34,8 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
   }
 
   async function open(chat: ChatState): Promise<void> {
-    if (chat === panel.current) return;
+    // While another one is being opened, the one on show may still be wanted back.
+    if (chat === panel.current && panel.opening === 0) return;
     await change(() => vantor.agent.openChat({ conversationId: chat.id }));
   }
 
