@@ -156,18 +156,32 @@ test("an agent's access is granted once or for good, and taken back", async () =
   register(home, "app");
   const { page } = await start({ home }, startAppWithAgent);
   const prompt = page.locator("#project-access-prompt");
-  const send = async (answer?: string) => {
-    await page.waitForFunction(async () => (await vantor.agent.status()).state === "idle");
-    const text = agentScript("Go on");
-    const accepted = page.evaluate((text) => vantor.agent.send({ mode: "execute", text }), text);
-    if (answer) await prompt.waitFor();
-    while (answer && (await prompt.isVisible())) await prompt.getByText(answer).click();
+  const isIdle = () => page.evaluate(async () => (await vantor.agent.status()).state === "idle");
+  /** Sends a message, gives this answer to whatever is asked, and tells whether anything was. */
+  const send = async (answer: string) => {
+    await expect.poll(isIdle).toBe(true);
+    let isAccepted = false;
+    let wasAsked = false;
+    const accepted = page
+      .evaluate((text) => vantor.agent.send({ mode: "execute", text }), agentScript("Go on"))
+      .finally(() => {
+        isAccepted = true;
+      });
+    while (!isAccepted) {
+      if (!(await prompt.isVisible())) continue;
+      wasAsked = true;
+      // The prompt may be going away just now.
+      await prompt
+        .getByText(answer)
+        .click({ timeout: 1000 })
+        .catch(() => undefined);
+    }
     await accepted;
+    return wasAsked;
   };
-  await send("Allow Once");
-  await send("Always Allow");
-  await send();
-  expect(await prompt.isVisible()).toBe(false);
+  expect(await send("Allow Once")).toBe(true);
+  expect(await send("Always Allow")).toBe(true);
+  expect(await send("Deny")).toBe(false);
 
   await page.click("#tree >> text=app", { button: "right" });
   await page.click("role=menuitem[name='AI Access…']");
@@ -179,5 +193,5 @@ test("an agent's access is granted once or for good, and taken back", async () =
   }
   await expect.poll(() => manager.getByText("Not allowed").count()).toBe(2);
   await page.keyboard.press("Escape");
-  await send("Deny");
+  expect(await send("Deny")).toBe(true);
 });
