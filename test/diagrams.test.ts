@@ -152,6 +152,8 @@ test("says what is wrong, and leaves large ones to the large view", async () => 
   expect(await page.textContent(".diagram-error:visible")).toMatch(
     /^Diagram could not be rendered\.Unexpected Mermaid syntax near line \d/,
   );
+  await draw(`flowchart TD\n A --> B\n${`%% ${"x".repeat(96)}\n`.repeat(1999)}`);
+  expect(await page.locator(".diagram-canvas svg:visible").count()).toBe(1);
   await draw("flowchart TD\n A --> B", { defer: true });
   expect(await page.textContent(".diagram-status")).toBe("Estimated nodes: 2");
   await draw("flowchart TD\n A --> B", { defer: true, large: true });

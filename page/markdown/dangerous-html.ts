@@ -49,9 +49,11 @@ function withoutScriptLinks(text: string) {
 function codeRanges(text: string): [start: number, end: number][] {
   const lineStarts = [0, ...[...text.matchAll(/\n/g)].map(({ index }) => index + 1)];
   const startOf = (line: number) => lineStarts[line] ?? text.length;
+  // Cells of a table don't tell their lines, the row around them does.
+  let lines: [number, number] = [0, 0];
   return blocks.parse(text, {}).flatMap(({ type, map, children }) => {
-    if (!map) return [];
-    const [start, end] = [startOf(map[0]), startOf(map[1])];
+    lines = map ?? lines;
+    const [start, end] = [startOf(lines[0]), startOf(lines[1])];
     if (type === "fence" || type === "code_block") return [[start, end]];
     return children?.some((child) => child.type === "code_inline")
       ? inlineCode(text, start, end)

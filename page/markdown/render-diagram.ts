@@ -1,4 +1,5 @@
 import { currentTheme, type ResolvedTheme } from "../shell/theme";
+import { DIAGRAM_SOURCE_LIMIT } from "./diagram-source";
 import type { DiagramAnswer, DiagramRequest } from "./diagram-worker-messages";
 import { sanitizeSvg } from "./sanitize-svg";
 
@@ -64,6 +65,7 @@ function configuration(theme: ResolvedTheme): DiagramRequest["configuration"] {
     startOnLoad: false,
     securityLevel: "strict",
     suppressErrorRendering: true,
+    maxTextSize: DIAGRAM_SOURCE_LIMIT,
     deterministicIds: true,
     deterministicIDSeed: "vantor",
     theme: "base",

@@ -22,6 +22,15 @@ test.each([
       "<p>but no .</p>",
     ].join("\n"),
   ],
+  [
+    "also in the cells of a table",
+    "| Tag |\n|---|\n| `<img>` |\n| `<script>` <img> |",
+    [
+      "<table>\n<thead>\n<tr>\n<th>Tag</th>\n</tr>\n</thead>\n<tbody>",
+      "<tr>\n<td><code>&lt;img&gt;</code></td>\n</tr>",
+      "<tr>\n<td><code>&lt;script&gt;</code></td>\n</tr>\n</tbody>\n</table>",
+    ].join("\n"),
+  ],
 ])("%s", (_rule, source, html) => {
   expect(rendered(source)).toBe(html);
 });
