@@ -151,9 +151,9 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       const question = { ...PLAIN_QUESTION, ...rest, kind: "open", title } as const;
       return chooseFiles(parent, { ...question, button: buttonLabel });
     },
-    async saveFile({ title = "Save As", suggestedName, parent }) {
-      const question = { ...PLAIN_QUESTION, kind: "save", title, name: suggestedName } as const;
-      return (await chooseFiles(parent, { ...question, button: "Save" }))[0];
+    async saveFile({ title = "Save As", suggestedName, parent, ...rest }) {
+      const question = { ...PLAIN_QUESTION, ...rest, kind: "save", title } as const;
+      return (await chooseFiles(parent, { ...question, name: suggestedName, button: "Save" }))[0];
     },
     cancelDialogs() {
       for (const { ui } of windows) ui.cancel();

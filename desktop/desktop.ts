@@ -71,6 +71,8 @@ export interface OpenFileOptions {
 export interface SaveFileOptions {
   title?: string;
   suggestedName: string;
+  /** Where the dialog opens; without it, where the last file was chosen. */
+  folder?: string;
   parent?: DesktopWindow;
 }
 

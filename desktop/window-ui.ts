@@ -6,7 +6,10 @@ import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
 import type { FileDialogRequest, WindowOperations } from "./window-questions";
 
-export type FileQuestion = Omit<FileDialogRequest, "folder" | "places">;
+export type FileQuestion = Omit<FileDialogRequest, "folder" | "places"> & {
+  /** Without it, the dialog opens where the last file was chosen. */
+  folder?: string;
+};
 
 export interface WindowUi {
   menu(position: { x: number; y: number }, entries: ContextMenuEntry[]): Promise<string | null>;
@@ -91,7 +94,7 @@ export function createWindowUi(
   return {
     menu: (position, entries) => call("menu", { ...position, entries }).catch(() => null),
     async chooseFiles(question) {
-      const request = { ...question, folder: lastFolder, places: await usualPlaces() };
+      const request = { folder: lastFolder, ...question, places: await usualPlaces() };
       const paths = await call("files", request).catch(() => []);
       const [first] = paths;
       if (first !== undefined) lastFolder = dirname(first);

@@ -24,11 +24,14 @@ async function setUp() {
   const [project] = await projectRoots.addProjectRoot(join(base, "project"));
   const grants = createFileGrantStore();
   const documents = createDocuments({ ...projectRoots, grants });
-  const state = { picked: "" };
+  const state = { picked: "", shown: undefined as string | undefined };
   const pickers = createDocumentPickers({
     desktop: {
       openFile: async () => [join(base, state.picked)],
-      saveFile: async () => (state.picked ? join(base, state.picked) : undefined),
+      async saveFile({ folder }) {
+        state.shown = folder;
+        return state.picked ? join(base, state.picked) : undefined;
+      },
     },
     documents,
     identities: createFileIdentities(projectRoots, grants),
@@ -57,7 +60,7 @@ async function setUp() {
     return answer;
   };
   const read = (name: string) => readFileSync(join(base, name), "utf8");
-  return { base, grants, rootId: project?.id ?? "", open, saveAs, read };
+  return { base, state, grants, rootId: project?.id ?? "", open, saveAs, read };
 }
 
 test("opens a picked file as the project's own or under a new grant", async () => {
@@ -76,6 +79,19 @@ test("saves a new document into the project, and replaces a file that the user c
   expect(await saveAs("b.txt")).toMatchObject({ name: "b.txt", relativePath: "" });
   expect([read("project/new.txt"), read("b.txt")]).toEqual(["mine", "mine"]);
   expect(await saveAs("")).toEqual({ cancelled: true });
+});
+
+test("offers the folder in which the document lies", async () => {
+  const { base, state, open, saveAs } = await setUp();
+  for (const [name, folder] of [
+    ["project/a.txt", join(base, "project")],
+    ["b.txt", base],
+  ] as const) {
+    await saveAs("", await open(name));
+    expect(state.shown).toBe(folder);
+  }
+  await saveAs("");
+  expect(state.shown).toBeUndefined();
 });
 
 test("does not replace the document's own file when that changed meanwhile", async () => {

@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import type { SerialQueue } from "../../base/serial-queue";
 import {
   type DocumentPickResult,
@@ -42,8 +43,10 @@ export function createDocumentPickers(input: DocumentPickersInput) {
     request: DocumentSaveAsRequest,
     parent?: DesktopWindow,
   ): Promise<DocumentSaveAsResult> {
+    const ownPath = await documents.documentPath(request).catch(() => undefined);
     const path = await desktop.saveFile({
       suggestedName: request.suggestedName,
+      ...(ownPath !== undefined && { folder: dirname(ownPath) }),
       ...(parent && { parent }),
     });
     return path ? inTurn(() => saveDocumentAs(request, path)) : { cancelled: true };
