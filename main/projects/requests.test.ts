@@ -1,29 +1,20 @@
 import { randomUUID } from "node:crypto";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
 import { UNTITLED_DOCUMENT_ROOT_ID } from "../../common/documents";
 import type { ProjectAccessPrompt } from "../../common/project-access";
 import type { Desktop, DesktopWindow } from "../../desktop/desktop";
+import { temporaryFolder } from "../../test/temporary-folder";
 import { rememberPage } from "../core/app-sender";
 import { answerRequest } from "../core/requests";
 import { createServices } from "../services";
 import { registerProjectRequests } from "./requests";
 
 const PAGE = "https://vantor.internal/";
-const base = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
+const base = temporaryFolder(afterAll);
 process.env.XDG_CONFIG_HOME = join(base, "config");
-afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 /** Two windows whose pages have the ids 1 and 2, and dialogs that answer `picked`. */
 const state = {

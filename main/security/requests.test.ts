@@ -1,19 +1,11 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
 import type { ConnectionRecord } from "../../common/connections";
 import type { Desktop, DesktopWindow, PowerEvent } from "../../desktop/desktop";
 import { liveValue } from "../../test/made-up-secrets";
+import { temporaryFolder } from "../../test/temporary-folder";
 import { rememberPage } from "../core/app-sender";
 import { registerCoreRequests } from "../core/core-requests";
 import { answerRequest } from "../core/requests";
@@ -22,9 +14,8 @@ import { approvalText } from "./approval-text";
 import { registerSecurityRequests } from "./requests";
 
 const PAGE = "https://vantor.internal/";
-const base = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
+const base = temporaryFolder(afterAll);
 process.env.XDG_CONFIG_HOME = join(base, "config");
-afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 const picked: string[] = [];
 const received: [channel: string, payload: unknown][] = [];
