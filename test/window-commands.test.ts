@@ -44,7 +44,7 @@ test("walks through the menus with the arrow keys", async () => {
   for (const key of ["ArrowRight", "ArrowDown", "ArrowUp"]) {
     await page.keyboard.press(key);
   }
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Word Wrap");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Refresh Files");
   await page.keyboard.press("Escape");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("View");
 });

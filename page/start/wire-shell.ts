@@ -1,5 +1,5 @@
 import { askCommandPalette } from "../shell/command-palette";
-import { findElement } from "../shell/page-regions";
+import { findElement, requireElement } from "../shell/page-regions";
 import type { SettingsSection } from "../shell/settings-sections";
 import { mountShell, type ShellHooks } from "../shell/shell";
 import type { Panels } from "./panels";
@@ -37,6 +37,12 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
     onMemoryClose: () => panels.memoryChrome?.suspend(),
     onEstateOpen: () => panels.estate?.refresh(),
   });
+  // Here only until Search and Source Control have panels, which see to their own way back.
+  for (const place of ["button#search-back", "button#git-back"] as const) {
+    requireElement(place).addEventListener("click", () => {
+      panels.shell?.dispatchCorvendexCommand("toggleFiles");
+    });
+  }
   vantor.memory.onNavigate((reference) => panels.shell?.showMemoryObject(String(reference)));
 }
 
