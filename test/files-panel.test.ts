@@ -124,7 +124,7 @@ test("renames and deletes what is selected, and stays where it is", async () => 
 
 test("follows the disk", async () => {
   const disk = source();
-  const { push, page, rows } = await openFilesStage([app, lib], disk);
+  const { push, page, rows, told } = await openFilesStage([app, lib], disk);
   await page.click("#tree >> text=src");
   await expect.poll(rows).toContain("    parts");
 
@@ -141,6 +141,7 @@ test("follows the disk", async () => {
   await expect.poll(rows).toContainEqual(expect.stringContaining("missing on disk"));
   await signal("root-restored");
   await expect.poll(rows).toEqual(expected);
+  expect((await told()).at(-1)).toEqual(["focus", "app"]);
 });
 
 test("a refresh shows which projects another window has added or removed", async () => {

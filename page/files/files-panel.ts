@@ -223,7 +223,12 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
 
   async function applyFilesystemSync({ changes = [], root }: FilesystemChangePayload) {
     if (root?.kind === "root-missing") state.missing.add(root.rootId);
-    if (root?.kind === "root-restored") state.missing.delete(root.rootId);
+    if (root?.kind === "root-restored") {
+      state.missing.delete(root.rootId);
+      // While its folder was missing, the other panels could not have it.
+      const project = projectById(root.rootId);
+      if (project && project.id === state.focusedId) hooks.onFocus(project);
+    }
     for (const { kind, rootId, relativePath } of changes) {
       if (kind === "remove" && relativePath !== "") listings.forget(rootId, relativePath);
     }
