@@ -10,7 +10,7 @@ const card = (id: string, more: Partial<ApprovalCard> = {}): ApprovalCard => ({
 });
 
 async function openApprovals(cards: ApprovalCard[]) {
-  const pending = { cards, accept: true, fail: false };
+  const pending = { cards, accept: true as boolean | Promise<boolean>, fail: false };
   const stage = await openStage({
     script: `
       import { mountApprovals } from "./chat/approval-cards";
@@ -55,10 +55,44 @@ test("a card keeps its tick and the keyboard while others come and go", async ()
   // The next card takes the keyboard, and after the last one the composer has it again.
   await page.getByText("Allowed for this job: mcp.write on #tracker").waitFor();
   expect(await first.innerText()).toContain("Close two");
-  await page.keyboard.press("Tab");
+  // A second Enter, meant for the first card, decides nothing.
+  const decisions = sent.length;
+  await page.keyboard.press("Enter");
+  for (const _ of ["preview", "Allow", "Block"]) await page.keyboard.press("Tab");
+  expect(sent.length).toBe(decisions);
   await page.keyboard.press("Enter");
   await page.getByText("Blocked once: mcp.write on #tracker").waitFor();
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
+  await close();
+});
+
+test("whoever writes on while a decision is under way decides nothing else", async () => {
+  const { page, sent, pending, close } = await openApprovals([card("one"), card("two")]);
+  let release: (isRecorded: boolean) => void = () => undefined;
+  pending.accept = new Promise((resolve) => {
+    release = resolve;
+  });
+  await page.getByRole("button", { name: "Allow" }).first().press("Enter");
+  await page.locator("textarea").focus();
+  release(true);
+  await page.getByText("Allowed once: mcp.write on #tracker").waitFor();
+  await page.keyboard.type("go on");
+  expect(await page.inputValue("textarea")).toBe("go on");
+  expect(sent.filter(({ channel }) => channel.endsWith("decide")).length).toBe(1);
+  await close();
+});
+
+test("a click counts only for a card that the user could see there", async () => {
+  const { page, sent, show, close } = await openApprovals([card("one")]);
+  const place = await page.getByRole("button", { name: "Allow" }).boundingBox();
+  const click = () => page.mouse.click((place?.x ?? 0) + 5, (place?.y ?? 0) + 5);
+  await page.waitForTimeout(600);
+  await show([card("two"), card("one")]);
+  await click();
+  await page.waitForTimeout(600);
+  expect(sent.some(({ channel }) => channel.endsWith("decide"))).toBe(false);
+  await click();
+  await expect.poll(() => sent.at(-1)?.payload).toMatchObject({ approvalId: "two" });
   await close();
 });
 
@@ -66,14 +100,14 @@ test("a refused or failed decision can be tried again", async () => {
   const { page, pending, close } = await openApprovals([card("one")]);
   const allow = page.getByRole("button", { name: "Allow" });
   pending.accept = false;
-  await allow.click();
+  await allow.press("Enter");
   await page.getByText("This choice was not accepted. Try again.").waitFor();
   pending.fail = true;
-  await allow.click();
+  await allow.press("Enter");
   await page.getByText("Could not record this choice. Try again.").waitFor();
   pending.fail = false;
   pending.cards = [];
-  await allow.click();
+  await allow.press("Enter");
   await allow.waitFor({ state: "detached" });
   await close();
 });

@@ -50,7 +50,7 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
     { activity: { op: "acp_paths", paths: ["src/main.ts"] } },
     { approve: "rm -rf build" },
   );
-  await page.click("#agent-approvals >> text=Allow");
+  await page.press("#agent-approvals >> text=Allow", "Enter");
   await becomes("Done");
   expect(await reply()).toContain("The answer was: allow");
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");

@@ -52,7 +52,8 @@ test("a form counts answers, keeps them when it is drawn anew, and comes back wh
   await page.getByRole("button", { name: "Cache" }).click();
   expect(await page.getByText("2 of 3 answered").isVisible()).toBe(true);
 
-  await draw(text);
+  await draw(`${text}\nMeanwhile I go on.`);
+  expect(await page.getByText("2 of 3 answered").isVisible()).toBe(true);
   await page.evaluate(() => Object.assign(globalThis, { outcome: "held" }));
   await page.getByPlaceholder("Or type your own answer…").first().fill("My own");
   expect(await page.getByRole("button", { name: "SQLite" }).getAttribute("aria-pressed")).toBe(

@@ -7,11 +7,14 @@ import {
   approvalTitle,
   showsApprovalArguments,
 } from "./approval-texts";
+import { setChildren } from "./set-children";
 
 const MAX_RECEIPTS = 6;
 const MAX_NOTICES = 4;
 const NOTICE_TEXT_LENGTH = 400;
 const NOTICE_TITLE_LENGTH = 200;
+/** So long after cards have moved, a click may be meant for what stood there before. */
+const SETTLE_MS = 500;
 
 export interface ApprovalHooks {
   /** Empty when none is shown. */
@@ -51,31 +54,34 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
   const views = new Map<string, CardView>();
   /** Screen readers read a new element out, also one that says what the last one said. */
   const lines = new WeakMap<object, HTMLElement>();
+  let movedAt = 0;
   region.setAttribute("aria-live", "polite");
   region.ariaLabel = "Broker approvals";
 
-  function show(cards: ApprovalCard[], takesFocus = false) {
+  function show(cards: ApprovalCard[]) {
     state.cards = cards;
     for (const id of views.keys()) {
       if (!cards.some(({ approvalId }) => approvalId === id)) views.delete(id);
     }
-    paint(takesFocus);
+    paint();
   }
 
-  function paint(takesFocus = false) {
+  function paint() {
     const shown = hooks.shownConversation();
     const isShown = ({ conversationId }: { conversationId: string }) => conversationId === shown;
-    const hadFocus = takesFocus || region.contains(document.activeElement);
+    const hadFocus = region.contains(document.activeElement);
     const receipts = hooks.isRunning(shown) ? state.receipts.filter(isShown) : [];
     const cards = state.cards.filter((card) => card.conversationId === "" || isShown(card));
-    setChildren(region, [
+    const hasMoved = setChildren(region, [
       ...state.notices.filter(isShown).map((each) => lasting(each, noticeCard)),
       ...receipts.map((each) => lasting(each, receiptLine)),
       ...cards.map(cardElement),
     ]);
+    if (hasMoved) movedAt = performance.now();
     region.hidden = region.childElementCount === 0;
     if (!hadFocus || region.contains(document.activeElement)) return;
-    const next = region.querySelector<HTMLElement>(".approval-card button");
+    // The card and not its button: a key that is still held, or meant for elsewhere, decides nothing.
+    const next = region.querySelector<HTMLElement>(".approval-card:not(.approval-notice)");
     if (next) next.focus();
     else hooks.focusComposer();
   }
@@ -118,13 +124,18 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
   }
 
   function createCard(card: ApprovalCard): CardView {
-    const conversationId = card.conversationId || hooks.shownConversation();
     const note = el("p", { className: "approval-note" });
     const error = el("p", { className: "approval-error", role: "status", hidden: true });
     const scope = approvalScopeChoice(card);
     const forJob = el("input", { type: "checkbox", disabled: !scope?.enabled });
-    const answer = (allow: boolean, properties: Partial<HTMLButtonElement>) =>
-      el("button", { type: "button", onclick: () => decide(allow), ...properties });
+    const answer = (allow: boolean, properties: Partial<HTMLButtonElement>) => {
+      const onclick = ({ detail }: MouseEvent) => {
+        // The keyboard, with no click to count, stays on its button wherever that goes.
+        const isAimed = detail === 0 || performance.now() - movedAt >= SETTLE_MS;
+        if (isAimed) void decide(allow);
+      };
+      return el("button", { type: "button", onclick, ...properties });
+    };
     const allow = answer(true, {
       className: "primary",
       ariaLabel: "Allow Broker operation",
@@ -134,7 +145,7 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
 
     const element = el(
       "div",
-      { className: "approval-card", role: "group", ariaLabel: "Broker approval" },
+      { className: "approval-card", role: "group", ariaLabel: "Broker approval", tabIndex: -1 },
       el("strong", {}, approvalTitle(card)),
       el("pre", { className: "approval-preview", tabIndex: 0 }, card.preview),
       ...argumentsOf(card),
@@ -157,8 +168,14 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     async function decide(isAllowed: boolean) {
       const applyToJob = scope?.enabled === true && forJob.checked;
       const { approvalId } = card;
-      // A disabled button loses the keyboard.
-      const hadFocus = element.contains(document.activeElement);
+      const conversationId = card.conversationId || hooks.shownConversation();
+      const button = isAllowed ? allow : block;
+      // A disabled button loses the keyboard; its card keeps it until the answer is there.
+      if (document.activeElement === button) element.focus();
+      const fail = (failure: string) => {
+        setBusy(false, failure);
+        if (document.activeElement === element) button.focus();
+      };
       setBusy(true);
       try {
         const isRecorded = await vantor.agent.decideApproval({
@@ -169,15 +186,14 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
             conversationId,
             text: approvalReceiptText(card, isAllowed, applyToJob),
           });
-          const others = state.cards.filter((each) => each.approvalId !== approvalId);
-          show(others, hadFocus);
+          show(state.cards.filter((each) => each.approvalId !== approvalId));
           return;
         }
         // Decided elsewhere, or withdrawn: then it is gone from the list.
         show(await vantor.agent.approvals());
-        setBusy(false, "This choice was not accepted. Try again.");
+        fail("This choice was not accepted. Try again.");
       } catch {
-        setBusy(false, "Could not record this choice. Try again.");
+        fail("Could not record this choice. Try again.");
       }
     }
 
@@ -252,15 +268,4 @@ function argumentsOf({ arguments: shown }: ApprovalCard) {
   if (omitted === 0) return [lines];
   const cut = `Arguments cut off: ${omitted.toLocaleString()} more characters are not shown.`;
   return [lines, el("p", { className: "approval-note" }, cut)];
-}
-
-/** Moves nothing that stands where it should: moving an element takes the focus from it. */
-function setChildren(host: HTMLElement, children: HTMLElement[]) {
-  for (const child of [...host.children]) {
-    if (!children.includes(child as HTMLElement)) child.remove();
-  }
-  for (const [index, child] of children.entries()) {
-    const there = host.children[index];
-    if (there !== child) host.insertBefore(child, there ?? null);
-  }
 }

@@ -36,6 +36,7 @@ export interface QuestionView {
 }
 
 interface OpenForm {
+  /** The questions it was made for: the words around them may still grow. */
   source: string;
   /** The form, or the summary in its place while an answer is on its way. */
   shown: HTMLElement;
@@ -47,8 +48,8 @@ export function createQuestionCards({ renderIntro, sendAnswer }: QuestionHooks) 
   const loaderSince = new WeakMap<HTMLElement, number>();
 
   /**
-   * What a reply shows in place of its text; nothing for one that asks nothing. The form of an
-   * unchanged text is the same element each time, with all that the user has entered.
+   * What a reply shows in place of its text; nothing for one that asks nothing. The form of
+   * unchanged questions is the same element each time, with all that the user has entered.
    */
   function view(
     output: HTMLElement,
@@ -73,7 +74,8 @@ export function createQuestionCards({ renderIntro, sendAnswer }: QuestionHooks) 
       return { state: "automatic", content: intro(set), payload };
     }
     const known = forms.get(output);
-    const form = known?.source === text ? known : { source: text, shown: el("div") };
+    const source = JSON.stringify([set.questions, set.autoResolved]);
+    const form = known?.source === source ? known : { source, shown: el("div") };
     if (form !== known) {
       form.shown = questionForm(set, form);
       forms.set(output, form);

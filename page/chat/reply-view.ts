@@ -3,6 +3,7 @@ import { el } from "../shell/element";
 import type { ChatState, ChatTurn } from "./chat-state";
 import { followingAnswer, questionsIn } from "./chat-turns";
 import { createQuestionCards, type QuestionHooks } from "./question-cards";
+import { setChildren } from "./set-children";
 
 export type ReplyView = ReturnType<ReturnType<typeof createReplyViews>>;
 
@@ -37,7 +38,7 @@ export function createReplyViews(
       if (mayAsk && state === drawn) return;
       text = { host, write: growing.update };
       const view = mayAsk ? cards.view(output, turn.output, { isRunning, answer }) : undefined;
-      if (view) output.replaceChildren(...view.content);
+      if (view) setChildren(output, view.content);
       else {
         growing.update(turn.output);
         if (state !== drawn) output.replaceChildren(host);
