@@ -4,6 +4,7 @@ import { watchPages } from "./browser-pages";
 import { startBrowser } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow } from "./browser-window";
 import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
+import { keepDownloads } from "./downloads";
 import { askToGiveUp } from "./give-up-question";
 import { openOutside, revealOutside } from "./open-outside";
 import { createOsEncryption } from "./os-encryption";
@@ -68,6 +69,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
         origin: PAGE_ORIGIN,
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
       });
+      await keepDownloads(process.connection.browser, join(profileFolder, "downloads"));
       return { ...process, pages };
     } catch {
       ending = true;

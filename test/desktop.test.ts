@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -218,6 +218,20 @@ test.each([
     await page.keyboard.press("Enter");
     expect(chosen).toHaveBeenCalledWith([join(folder, expected)]);
   });
+});
+
+test("a download never replaces another file", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  writeFileSync(join(folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${folder}"\n`);
+  writeFileSync(join(folder, "a.txt"), "mine");
+  vi.stubEnv("XDG_CONFIG_HOME", folder);
+  await page.evaluate(() => {
+    const href = URL.createObjectURL(new Blob(["new"]));
+    Object.assign(document.createElement("a"), { href, download: "a.txt" }).click();
+  });
+  await vi.waitFor(() => expect(readFileSync(join(folder, "a (1).txt"), "utf8")).toBe("new"));
+  expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("mine");
+  vi.unstubAllEnvs();
 });
 
 test("a window that has something to lose asks before it closes", async () => {
