@@ -63,13 +63,16 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       options.onBrowserGone();
     });
     try {
-      const pages = await watchPages({ process, mayNavigate, onClosed: forgetWindow });
-      // These, and no others: what else the page asks for is refused.
-      await process.connection.browser.send("Browser.grantPermissions", {
-        origin: PAGE_ORIGIN,
-        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
-      });
-      await keepDownloads(process.connection.browser, join(profileFolder, "downloads"));
+      const root = process.connection.browser;
+      const [pages] = await Promise.all([
+        watchPages({ process, mayNavigate, onClosed: forgetWindow }),
+        keepDownloads(root, join(profileFolder, "downloads")),
+        // These, and no others: what else the page asks for is refused.
+        root.send("Browser.grantPermissions", {
+          origin: PAGE_ORIGIN,
+          permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
+        }),
+      ]);
       return { ...process, pages };
     } catch {
       ending = true;

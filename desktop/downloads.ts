@@ -15,11 +15,11 @@ export async function keepDownloads(browser: BrowserSession, waitingRoom: string
   browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => {
     names.set(guid, basename(suggestedFilename));
   });
-  browser.on("Browser.downloadProgress", async ({ guid, state }) => {
+  browser.on("Browser.downloadProgress", async ({ guid, state, filePath }) => {
     const name = names.get(guid);
     if (state === "inProgress" || name === undefined) return;
     names.delete(guid);
-    const file = join(waitingRoom, guid);
+    const file = filePath ?? join(waitingRoom, guid);
     try {
       if (state === "completed") await copyUnderFreeName(file, await downloadFolder(), name);
     } catch (error) {
