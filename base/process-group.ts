@@ -17,17 +17,20 @@ export function spawnInGroup(
   const detached = process.platform !== "win32";
   const child = spawn(file, args, { ...options, shell: false, windowsHide: true, detached });
   const { pid } = child;
-  if (pid !== undefined && detached) {
-    guardProcessGroup(pid);
-    child.on("exit", () => {
-      if (!signalGroup(pid, 0)) releaseProcessGroup(pid);
-    });
-  }
+  if (pid !== undefined && detached) guardGroup(pid, (listener) => child.on("exit", listener));
   return child;
 }
 
+/** What its leader leaves running stays guarded. */
+export function guardGroup(leader: number, onExit: (listener: () => void) => unknown): void {
+  guardProcessGroup(leader);
+  onExit(() => {
+    if (!signalGroup(leader, 0)) releaseProcessGroup(leader);
+  });
+}
+
 /** Ends a program and all that it started: by request first, by force two seconds later. */
-export function endProcessGroup(child: ChildProcess): void {
+export function endProcessGroup(child: { pid?: number | undefined; kill(): unknown }): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (process.platform === "win32") {
