@@ -3,23 +3,23 @@ import { outermostFolders, routeFilesystemChanges } from "./watch-routes";
 
 const granted = {
   projects: [
-    { id: "inner", path: "/work/app/packages/ui" },
-    { id: "app", path: "/work/app" },
-    { id: "other", path: "/work/application" },
+    { id: "inner", path: "/code/app/packages/ui" },
+    { id: "app", path: "/code/app" },
+    { id: "other", path: "/code/application" },
   ],
   knowledge: [
-    { id: "docs", path: "/work/app/docs" },
+    { id: "docs", path: "/code/app/docs" },
     { id: "guides", path: "/guides" },
   ],
 };
 
 test("watches each tree once, from its outermost folder", () => {
-  expect(outermostFolders(granted)).toEqual(["/work/app", "/work/application", "/guides"]);
+  expect(outermostFolders(granted)).toEqual(["/code/app", "/code/application", "/guides"]);
 });
 
 test("tells every folder about the changes inside it, in its own terms", () => {
   const change = (path: string) => ({ path, kind: "change" as const });
-  const paths = ["/work/app/packages/ui/a.ts", "/work/app/packages/ui", "/work/app/docs/b.md"];
+  const paths = ["/code/app/packages/ui/a.ts", "/code/app/packages/ui", "/code/app/docs/b.md"];
   expect(routeFilesystemChanges(paths.map(change), granted)).toEqual({
     changes: [
       { rootId: "inner", kind: "change", relativePath: "a.ts" },
