@@ -47,7 +47,7 @@ test.each([
   expect(stopped).toBe(reason);
   const pid = Number(stdout.toString());
   expect(pid).toBeGreaterThan(0);
-  expect(isRunning(pid)).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
 test("doesn't wait for what a command leaves in the background, nor ends it", async () => {
