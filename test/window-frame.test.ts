@@ -83,6 +83,12 @@ test("keeps what the user dragged, also over a restart", async () => {
   expect((await again.page.locator("#bottom-panel").boundingBox())?.height).toBe(280);
 });
 
+test("takes from the agent what the editor can't give to the files", async () => {
+  const { page } = await openWindow(1366);
+  await drag(page, "#sidebar-resizer", 100);
+  expect(await columns(page)).toEqual([400, 320, 334, 300]);
+});
+
 test("moves a bar with the arrow keys, and leaves the editor its room in a lower window", async () => {
   const { page } = await openWindow(1920);
   await page.focus("#sidebar-resizer");

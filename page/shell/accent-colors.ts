@@ -6,6 +6,8 @@ export interface RgbaColor {
   a: number;
 }
 
+const HEX_PAIRS = /^#?([\da-f]{2})?([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i;
+
 /** The darkest surface that the light theme puts text on. */
 const LIGHT_WORST_SURFACE = mustParse("#e4e9ee");
 const INK_ON_ACCENT_DARK = mustParse("#17130b");
@@ -17,8 +19,8 @@ const DARKEN_STEP = 0.004;
 
 /** Six digits, or eight with the alpha first. */
 export function parseAccent(text: string): RgbaColor | undefined {
-  const pairs = /^#?(..)?(..)(..)(..)$/.exec(text.trim())?.slice(1);
-  if (!pairs || !/^#?[0-9a-f]+$/i.test(text.trim())) return undefined;
+  const pairs = HEX_PAIRS.exec(text.trim())?.slice(1);
+  if (!pairs) return undefined;
   const [a = 255, r = 0, g = 0, b = 0] = pairs.map((pair) => pair && Number.parseInt(pair, 16));
   return { r, g, b, a } as RgbaColor;
 }

@@ -26,6 +26,7 @@ test.each([
   ["#FFFFFF", ["#17130b", "#686868", "#686868", "#858585", "#ffffff"]],
   ["3366ff", ["#ffffff", "#1d55ff", "#1d55ff", "#3366ff", "#0a47ff"]],
   ["#e69", [undefined, undefined, undefined, undefined, undefined]],
+  ["#E6940", [undefined, undefined, undefined, undefined, undefined]],
 ])("keeps the accent %s readable on light surfaces", (accent, expected) => {
   expect(lightAccent(accent)).toEqual(expected);
 });

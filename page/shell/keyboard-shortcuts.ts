@@ -2,6 +2,9 @@ import type { PlatformInfo } from "../../common/platform";
 
 type Keys = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
 
+/** What some keyboards say for the same key. */
+const OTHER_NAMES: Partial<Record<string, string>> = { "\\": "|", "`": "Backquote" };
+
 /** Shortcuts are written "Mod+Shift+P"; Mod is Command on macOS and Ctrl elsewhere. */
 function partsOf(accelerator: string) {
   const parts = accelerator.split("+").filter(Boolean);
@@ -19,6 +22,6 @@ export function matchMenuAccelerator(event: Keys, accelerator: string): boolean 
   const { key, withShift } = partsOf(accelerator);
   if (key === undefined || event.altKey || event.shiftKey !== withShift) return false;
   if (!event.metaKey && !event.ctrlKey) return false;
-  if (key === "\\") return event.key === "\\" || event.key === "|";
+  if (event.key === OTHER_NAMES[key]) return true;
   return key.length === 1 ? event.key.toLowerCase() === key.toLowerCase() : event.key === key;
 }

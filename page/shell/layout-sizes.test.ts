@@ -43,6 +43,7 @@ test.each([
   [740, 600, 500, 240],
   [740, 100, 280, 460],
   [740, 441.5, 442, 298],
+  [2400, 2300, 2000, 400],
   [400, 300, 160, 240],
 ])("shares %i pixels when the agent wants %d", (total, desired, agentWidth, chatsWidth) => {
   expect(resizeAgentChatsPair(total, desired)).toEqual({ agentWidth, chatsWidth });

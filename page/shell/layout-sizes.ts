@@ -81,13 +81,11 @@ export function fitShellToViewport(layout: ShellLayout, innerWidth: number): She
 
 /** Shares one width between the agent and the chats, as their divider is dragged. */
 export function resizeAgentChatsPair(total: number, desiredAgentWidth: number) {
-  const [smallestAgent] = SHELL_LIMITS.agentWidth;
+  const [smallestAgent, largestAgent] = SHELL_LIMITS.agentWidth;
   const [smallestChats, largestChats] = SHELL_LIMITS.chatsWidth;
   const smallest = Math.max(smallestAgent, total - largestChats);
-  const agentWidth = Math.min(
-    total - smallestChats,
-    Math.max(smallest, Math.round(desiredAgentWidth)),
-  );
+  const largest = Math.min(largestAgent, total - smallestChats);
+  const agentWidth = Math.min(largest, Math.max(smallest, Math.round(desiredAgentWidth)));
   return { agentWidth, chatsWidth: total - agentWidth };
 }
 

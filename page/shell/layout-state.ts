@@ -16,6 +16,10 @@ export function createLayoutState(stored: unknown, paint: () => void) {
     return fitShellToViewport(wanted, window.innerWidth);
   }
 
+  function changed(patch: Partial<ShellLayout>) {
+    return fitToWindow(clampShell({ ...layout, ...patch }));
+  }
+
   function change(next: ShellLayout) {
     layout = next;
     paint();
@@ -35,7 +39,8 @@ export function createLayoutState(stored: unknown, paint: () => void) {
     get current() {
       return layout;
     },
-    update: (patch: Partial<ShellLayout>) =>
-      change(fitToWindow(clampShell({ ...layout, ...patch }))),
+    /** What `update` would make of the layout. */
+    changed,
+    update: (patch: Partial<ShellLayout>) => change(changed(patch)),
   };
 }

@@ -4,7 +4,6 @@ import {
   maxAgentPanelWidth,
   maxBottomPanelHeight,
   maxChatsPanelWidth,
-  maxSidebarPanelWidth,
   resizeAgentChatsPair,
   shellChatsLayoutWidth,
 } from "./layout-sizes";
@@ -20,15 +19,15 @@ const KEY_STEP = 16;
  * end of a drag changes the layout.
  */
 export function bindPanelResizers(layout: LayoutState): void {
-  const { sidebarWidth, agentWidth, chatsWidth, bottomHeight } = SHELL_LIMITS;
+  const { agentWidth, chatsWidth, bottomHeight } = SHELL_LIMITS;
 
-  bind("sidebar-resizer", (start, moved) => ({
-    sidebarWidth: clampWidth(
-      start.sidebarWidth + moved,
-      sidebarWidth,
-      maxSidebarPanelWidth(layout.current, window.innerWidth),
-    ),
-  }));
+  bind("sidebar-resizer", (start, moved) => {
+    // When the editor can give no more, the agent does.
+    const { sidebarWidth, agentWidth } = layout.changed({
+      sidebarWidth: start.sidebarWidth + moved,
+    });
+    return { sidebarWidth, agentWidth };
+  });
   bind("agent-resizer", (start, moved) => ({
     agentWidth: clampWidth(
       start.agentWidth - moved,

@@ -124,6 +124,8 @@ export function wireManageScope(panels: Panels): void {
     },
   };
 
+  const failed = "Could not add the folder.";
+
   /** One at a time, whichever button began it. */
   async function addFolderToScope(tab: ScopeTab) {
     const { error } = places[tab];
@@ -132,12 +134,15 @@ export function wireManageScope(panels: Panels): void {
     };
     setBusy(true);
     error.textContent = "";
-    const outcome = await addScopeFolder(tab);
-    if (outcome.status === "applied") await refresh();
-    if (outcome.status === "error") {
-      error.textContent = outcome.error ?? "Could not add the folder.";
+    try {
+      const outcome = await addScopeFolder(tab);
+      if (outcome.status === "applied") await refresh();
+      if (outcome.status === "error") error.textContent = outcome.error ?? failed;
+    } catch {
+      error.textContent = failed;
+    } finally {
+      setBusy(false);
     }
-    setBusy(false);
   }
 
   for (const tab of ["workspace", "knowledge"] as const) {
