@@ -154,6 +154,12 @@ test("a refresh shows which projects another window has added or removed", async
     ["focus", "lib"],
     ["projects", "lib"],
   ]);
+  projects.pop();
+  await page.evaluate("files.refreshTree()");
+  expect((await told()).slice(-2)).toEqual([
+    ["focus", null],
+    ["projects", ""],
+  ]);
 });
 
 test("one project that can't be read says so and hides no other", async () => {

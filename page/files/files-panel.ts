@@ -29,7 +29,8 @@ export interface FilesParts {
 
 export interface FilesHooks extends EntryHooks {
   activeDocument(): ProjectFileRef | null;
-  onFocus(project: ProjectSummary): void;
+  /** With null when no project is left to focus. */
+  onFocus(project: ProjectSummary | null): void;
   onProjects(projects: ProjectSummary[]): void;
   onManageAccess(project: ProjectSummary): void;
   onOpenSourceControl(): void;
@@ -152,11 +153,11 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
 
   /** The first project takes over when none is focused, here and in every other panel. */
   function focusFirst() {
+    if (state.focusedId) return;
     const [first] = visibleProjects(state);
-    if (state.focusedId || !first) return;
-    state.focusedId = first.id;
-    listings.setOpen(first.id, "", true);
-    hooks.onFocus(first);
+    state.focusedId = first?.id;
+    if (first) listings.setOpen(first.id, "", true);
+    hooks.onFocus(first ?? null);
   }
 
   /** Takes over a list of the main process. What is gone or hidden loses the focus. */
@@ -249,7 +250,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   return {
     /** Settles when the first list was shown, or its failure told. */
     ready: attempt(refresh),
-    refresh,
+    refresh: () => attempt(refresh),
     refreshTree: () => attempt(refreshTree),
     /** Somewhere else the user has chosen a project to work on. */
     async focusProject(id: string) {

@@ -8,6 +8,7 @@ import { mountKnowledge } from "../knowledge/knowledge-pane";
 import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { openSectionOf } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -63,7 +64,10 @@ export function wireFiles(
       askFileName,
       activeDocument: workspace.activeDocument,
       onTreeChanged: workspace.scheduleGitRefresh,
-      onFocus: ({ id }) => workspace.followFocus(vantor.agent.focusGrant({ rootId: id })),
+      onFocus: (project) =>
+        workspace.followFocus(
+          project ? vantor.agent.focusGrant({ rootId: project.id }) : vantor.agent.clearFocus(),
+        ),
       onProjects: workspace.showProjects,
       onManageScope: () => panels.manageScope?.open("workspace"),
       onManageAccess,
@@ -124,8 +128,6 @@ export function wireManageScope(panels: Panels): void {
     },
   };
 
-  const failed = "Could not add the folder.";
-
   /** One at a time, whichever button began it. */
   async function addFolderToScope(tab: ScopeTab) {
     const { error } = places[tab];
@@ -134,15 +136,13 @@ export function wireManageScope(panels: Panels): void {
     };
     setBusy(true);
     error.textContent = "";
-    try {
-      const outcome = await addScopeFolder(tab);
-      if (outcome.status === "applied") await refresh();
-      if (outcome.status === "error") error.textContent = outcome.error ?? failed;
-    } catch {
-      error.textContent = failed;
-    } finally {
-      setBusy(false);
+    const outcome = await addScopeFolder(tab);
+    if (outcome.status === "applied") await refresh();
+    if (outcome.status === "error") {
+      error.textContent = outcome.error ?? "Could not add the folder.";
+      openSectionOf(error);
     }
+    setBusy(false);
   }
 
   for (const tab of ["workspace", "knowledge"] as const) {
