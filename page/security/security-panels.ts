@@ -36,7 +36,8 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
   );
   installActivityReporting();
   // A status that can't be read now is read with the next change.
-  vantor.keyring.onState(() => void keyring.refresh().catch(() => undefined));
+  const refreshKeyring = () => keyring.refresh().catch(() => undefined);
+  vantor.keyring.onState(refreshKeyring);
 
   const security = mountSecurity(requireElement("#settings-security"), {
     refreshVault: keyring.refresh,
@@ -45,7 +46,7 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
   refreshSecurity = security.refresh;
 
   return {
-    refreshKeyring: keyring.refresh,
+    refreshKeyring,
     refreshProjects: keyring.refreshProjects,
     refreshSecurity,
     showSecurityAccess: security.showAccess,
