@@ -30,7 +30,9 @@ export function createApplication(desktop: Desktop) {
     // Nobody waits for what follows: the window is usable.
     services.triggerSafeguardRescan();
     void services.reconcileAppVantor();
-    await services.syncGrantFilesystemWatchers();
+    services.syncGrantFilesystemWatchers().catch((error) => {
+      console.warn("The granted folders are not watched:", error);
+    });
   }
 
   return { quit, open };
