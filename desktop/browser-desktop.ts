@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { watchPages } from "./browser-pages";
 import { startBrowser } from "./browser-process";
@@ -176,6 +176,8 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       ),
     reveal: revealOutside,
     async trash(path) {
+      // The library takes an entry that is not there for one that was moved.
+      await lstat(path);
       const { default: trash } = await import("trash");
       await trash(path, { glob: false });
     },

@@ -84,6 +84,13 @@ test("projects stay as the user arranged them, over a restart and a damaged list
   expect(readFileSync(`${store}.bad`, "utf8")).toBe(half);
 });
 
+test("a list of projects that can't be opened costs the projects, not the window", async () => {
+  const home = makeHome({ "Vantor Dev/projects.json/in-the-way": "" });
+  const { page, output } = await start({ home });
+  await expect.poll(output).toContain("The granted folders are not watched");
+  expect(await page.innerText("#project-error")).toBe("The action could not be completed.");
+});
+
 test("the tree follows git, editors and the file manager", async () => {
   const home = makeHome({ "app/main.ts": "1", "app/src/keep.ts": "" });
   register(home, "app");
@@ -149,6 +156,13 @@ test("odd names are text, and a link is neither followed out nor deleted through
   await page.click("role=button[name='Move to Trash']");
   await expect.poll(() => readdirSync(join(home, "app"))).not.toContain("alias.txt");
   expect(readFileSync(join(home, "app", odd), "utf8")).toBe("odd");
+  const again = page.evaluate(() =>
+    vantor.files.trash({
+      rootId: "00000000-0000-4000-8000-000000000000",
+      relativePath: "alias.txt",
+    }),
+  );
+  await expect(again).rejects.toThrow("ENOENT");
 });
 
 test("an agent's access is granted once or for good, and taken back", async () => {

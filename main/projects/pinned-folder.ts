@@ -1,5 +1,5 @@
 import { constants, existsSync } from "node:fs";
-import { open, readlink, realpath } from "node:fs/promises";
+import { open, readlink, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /** Linux names an open folder by a path that leads to it wherever it is moved. */
@@ -20,6 +20,7 @@ export async function inPinnedFolder<T>(
 ): Promise<T> {
   if (!canPin) {
     requireSame(await realpath(folder), folder);
+    if (!(await stat(folder)).isDirectory()) throw rejected();
     return task(folder);
   }
   const handle = await open(folder, O_PATH | constants.O_DIRECTORY).catch((error) => {

@@ -134,7 +134,8 @@ test.each([
 test("lists a folder with the names as they are, without links that lead out", async () => {
   const { root, roots, rootId } = await projectWithLinks();
   const names = ["line\nfeed", '<b onclick="x">', "back\\slash", ".hidden", "'; rm -rf"];
-  for (const name of names) writeFileSync(join(root, name), "");
+  const unreachable = ["a:b", "\\a", "a\\..\\b"];
+  for (const name of [...names, ...unreachable]) writeFileSync(join(root, name), "");
   const entries = await roots.listProjectFiles({ rootId, relativePath: "" });
   expect(new Map(entries.map(({ name, directory }) => [name, directory]))).toEqual(
     new Map([...names.map((name) => [name, false] as const), ["inside", true], ["src", true]]),

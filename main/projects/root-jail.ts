@@ -4,6 +4,7 @@ import {
   canonicalExistingOrLexical,
   containsAbsolutePath,
   HOST_PATH_STYLE,
+  hasTraversal,
   isInsideRoot,
   lexicalInside,
 } from "../../base/path-containment";
@@ -73,7 +74,7 @@ export async function listInside(root: string, folder: string): Promise<ProjectL
   const entries = await readdir(folder, { withFileTypes: true });
   const listed = await Promise.all(
     entries
-      .filter(({ name }) => !containsAbsolutePath(name))
+      .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
       // Only links can lead elsewhere: for all others the folder's own list says everything.
       .map((entry) =>
         entry.isSymbolicLink()
