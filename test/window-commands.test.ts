@@ -65,6 +65,15 @@ test("finds commands by a few letters and runs them", async () => {
   expect(await shown("bottom-panel")).toEqual([]);
 });
 
+test("opens and closes a file with the keys that the menu shows", async () => {
+  const { page } = app;
+  const tabs = () => page.locator(".editor-tab").count();
+  await page.keyboard.press("Control+n");
+  await expect.poll(tabs).toBe(1);
+  await page.keyboard.press("Control+w");
+  await expect.poll(tabs).toBe(0);
+});
+
 test("changes what the centre shows", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+K");

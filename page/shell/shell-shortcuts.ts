@@ -8,6 +8,8 @@ const SHORTCUTS: readonly (readonly [chord: string, command: string, menuItem?: 
   ["Mod+Shift+T", "reopen-closed", "Reopen Closed Editor"],
   ["Mod+N", "new-file", "New File"],
   ["Mod+O", "open-file", "Open File…"],
+  ["Mod+Shift+O", "add-project"],
+  ["Mod+W", "close-tab"],
   ["Mod+Shift+S", "save-as", "Save As…"],
   ["Mod+Shift+P", "command-palette"],
   ["Mod+Shift+L", "new-chat"],
