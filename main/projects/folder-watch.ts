@@ -95,8 +95,13 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
 
 const MISSING = "";
 
-/** Tells a folder from another one that was put in its place. */
+/**
+ * Tells a folder from another one that was put in its place, and from itself with other rights:
+ * what could not be watched before may be open now.
+ */
 const identify = createFolderProbe(async (path) => {
   const stats = await stat(path, { bigint: true }).catch(() => undefined);
-  return stats?.isDirectory() ? `${stats.dev} ${stats.ino}` : MISSING;
+  if (!stats?.isDirectory()) return MISSING;
+  const { dev, ino, mode, uid } = stats;
+  return [dev, ino, mode, uid].join(" ");
 });
