@@ -183,6 +183,24 @@ test("one project that can't be read says so and hides no other", async () => {
   ]);
 });
 
+test("keeps the keyboard when a project is hidden and shown again", async () => {
+  const { page, rows } = await openFilesStage([app, lib], source(), {
+    "vantor:projects:setVisible": ({ visible }: { visible: boolean }) => [{ ...app, visible }, lib],
+  });
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.keyboard.press("End");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await expect.poll(rows).toEqual(["lib", "  This folder has no visible files."]);
+  const hasTreeFocus = () => page.evaluate(() => !!document.activeElement?.closest("#tree"));
+  expect(await hasTreeFocus()).toBe(true);
+
+  await page.focus("#manage button");
+  for (const key of ["Enter", "End", "ArrowUp", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(rows).toContain("app <");
+  expect(await hasTreeFocus()).toBe(true);
+});
+
 test("tells a failure in its line until the next action", async () => {
   const { page } = await openFilesStage([app], source(), {
     "vantor:files:copy-path": () => {

@@ -45,8 +45,9 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   await ask("4", true);
   expect(await shown()).toBe("project 1");
   await push("vantor:project-access:cancel", "3");
-  await page.click("text=Always Allow");
-  // A refused answer still brings the next question.
+  await page.waitForTimeout(500);
+  // A refused answer still brings the next question, and the second click is not about that one.
+  await page.dblclick("text=Always Allow");
   expect(await shown()).toBe("project 2");
   expect(await page.isDisabled("text=Always Allow")).toBe(true);
   await page.keyboard.press("Escape");
@@ -175,9 +176,13 @@ test("a scope is applied as a whole, or the dialog stays with what went wrong", 
   await page.waitForSelector("text=3 projects in workspace scope");
 
   // Escape closes the row's menu first, and only then the dialog.
-  await page.click("role=button[name='Actions for Shop']");
+  const rowMenu = page.locator("role=button[name='Actions for Shop']");
+  await rowMenu.click();
   await page.keyboard.press("Escape");
   expect(await page.isVisible("#manage-scope")).toBe(true);
+  await rowMenu.click();
+  await rowMenu.click();
+  expect(await page.isVisible("role=menu")).toBe(false);
 
   await page.click("text=Save & Apply");
   await page.waitForSelector("text=Finish or stop running chats first.");

@@ -8,6 +8,7 @@ import type { ProjectAccessPrompt } from "../../common/project-access";
 import type { Desktop, DesktopWindow } from "../../desktop/desktop";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { rememberPage } from "../core/app-sender";
+import { enqueue } from "../core/global-queue";
 import { answerRequest } from "../core/requests";
 import { createServices } from "../services";
 import { registerProjectRequests } from "./requests";
@@ -263,4 +264,22 @@ test("a folder that leaves the scope takes its access and its documents along", 
   const { isAuthorized } = services.requireProjectAccess();
   expect(await isAuthorized(turnIn(project), "read")).toBe(false);
   expect(services.fileDocumentGrants.has(rootId)).toBe(false);
+});
+
+test("a scope that was discarded while it waited for its turn is not applied", async () => {
+  const before = await ask("vantor:projects:list");
+  const { draftId, workspace } = await ask("vantor:scope:begin");
+  const token = workspace[0]?.token ?? "";
+  await ask("vantor:scope:remove", { draftId, tab: "workspace", token });
+  let finish = () => {};
+  const held = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const other = enqueue("other", () => held);
+  const applying = ask("vantor:scope:apply", { draftId });
+  await ask("vantor:scope:cancel", { draftId });
+  finish();
+  await other;
+  await expect(applying).rejects.toThrow("Rejected scope request");
+  expect(await ask("vantor:projects:list")).toEqual(before);
 });

@@ -69,8 +69,10 @@ export function registerScopeRequests(services: Services): void {
 
   handle(SCOPE_APPLY_CHANNEL, parseScopeDraftRequest, ({ draftId }) => {
     // A draft that is no longer the current one fails at once and does not wait in the queue.
-    const draft = requireScopeDraft(draftId);
+    requireScopeDraft(draftId);
     return enqueue(SCOPE_APPLY_CHANNEL, async () => {
+      // The user may have discarded it meanwhile.
+      const draft = requireScopeDraft(draftId);
       const primaryBefore = await primaryProject(services);
       const { error, ...removed } = await scopeSession.applyScopeDraft(draft);
       if (error === null) await followFolderChange(services, { ...removed, primaryBefore });

@@ -111,7 +111,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
         x: isByKey ? left + 8 : event.clientX,
         y: isByKey ? bottom : event.clientY,
         attempt: async (action) => void (await action()),
-        onEscape: () => element.focus(),
+        returnFocus: () => element.focus(),
         entries: [
           { label: "Open", run: () => open(chat) },
           "separator",

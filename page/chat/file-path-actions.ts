@@ -107,7 +107,7 @@ export function createFilePathActions(deps: FilePathActionDeps) {
     openPopupMenu({
       ...{ label: `${name} actions`, x, y, width: MENU_WIDTH },
       attempt: (action) => orTellMissing(name, async () => action()),
-      onEscape: () => returnFocus?.focus(),
+      returnFocus: () => returnFocus?.focus(),
       entries: [
         { label: "Open in Editor", run: () => open(target) },
         { label: "Copy Path", run: () => deps.copyPath(rootId, relativePath) },

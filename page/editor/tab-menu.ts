@@ -75,7 +75,7 @@ export function createTabMenu(area: EditorArea, { closeTabs }: CloseCommands) {
       label: `${tab.session.identity.name} tab actions`,
       attempt: area.run,
       width: 204,
-      onEscape: () => opener.focus(),
+      returnFocus: () => opener.focus(),
       entries: [
         { label: "Close", run: () => close(tab, "close") },
         {

@@ -7,6 +7,8 @@ import type {
 import type { ProjectSummary } from "../../common/projects";
 import { namedParts } from "../shell/named-parts";
 
+/** So long after a question has appeared, a click or Enter may be meant for what was there before. */
+const SETTLE_MS = 500;
 const REQUESTED_ACCESS = { read: "Read project files", write: "Modify project files" };
 
 /** Asks the user about agents' access to projects, and shows what was allowed for good. */
@@ -28,6 +30,7 @@ function installPrompts(dialog: HTMLDialogElement) {
   const buttons = [...dialog.querySelectorAll<HTMLButtonElement>("button[value]")];
   let waiting: ProjectAccessPrompt[] = [];
   let current: ProjectAccessPrompt | undefined;
+  let shownAt = 0;
 
   function showNext() {
     if (current) return;
@@ -42,6 +45,7 @@ function installPrompts(dialog: HTMLDialogElement) {
       button.title = isForbidden ? "Disabled by the global security policy" : "";
     }
     dialog.showModal();
+    shownAt = performance.now();
   }
 
   function close() {
@@ -59,7 +63,10 @@ function installPrompts(dialog: HTMLDialogElement) {
   }
 
   for (const button of buttons) {
-    button.addEventListener("click", () => answer(button.value as ProjectAccessChoice));
+    button.addEventListener("click", () => {
+      const isAimed = performance.now() - shownAt >= SETTLE_MS;
+      if (isAimed) answer(button.value as ProjectAccessChoice);
+    });
   }
   dialog.addEventListener("cancel", (event) => {
     event.preventDefault();

@@ -49,6 +49,7 @@ const EMPTY_NOTE = "This folder has no visible files.";
 export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
   const state = emptyFilesState();
   let staysBlank = startBlank;
+  let listLooks = "";
   const attempt = createErrorLine(parts.error);
   const listings = createTreeListings(listFolder);
   const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
@@ -87,12 +88,22 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     );
     parts.filterClear.hidden = parts.filter.value === "";
     parts.empty.hidden = state.projects.length > 0;
-    parts.manage.hidden = listed.length === 0;
-    parts.manage.replaceChildren(...listed.map(listRow));
     parts.tree.hidden = !hasTree;
+    showList(listed);
     paintGitSummary();
     const roots = visible.map(({ id, name }) => ({ id, name, note: noteFor(id) }));
     tree.show(hasTree ? filterRows(treeRows(roots, listings), query) : []);
+  }
+
+  function showList(projects: readonly ProjectSummary[]) {
+    const looks = JSON.stringify([projects, state.projects[0]?.id]);
+    // Drawn anew, a row loses the keyboard.
+    if (looks === listLooks) return;
+    listLooks = looks;
+    const hadFocus = parts.manage.contains(document.activeElement);
+    parts.manage.hidden = projects.length === 0;
+    parts.manage.replaceChildren(...projects.map(listRow));
+    if (hadFocus) (parts.manage.querySelector("button") ?? tree).focus();
   }
 
   function paintGitSummary() {
@@ -104,7 +115,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   function listRow(project: ProjectSummary) {
     return projectListRow(project, badgeOf(state, project.id), {
       onChoose: () => attempt(() => focus(project)),
-      onMenu: (x, y) => openMenu(project.name, projectMenu(project), x, y),
+      onMenu: (x, y, row) => openMenu(project.name, projectMenu(project), x, y, () => row.focus()),
     });
   }
 
@@ -113,8 +124,14 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     return listings.get(projectId, "")?.length === 0 ? EMPTY_NOTE : undefined;
   }
 
-  function openMenu(name: string, entries: PopupMenuEntry[], x: number, y: number) {
-    openPopupMenu({ label: `${name} actions`, entries, x, y, attempt, onEscape: tree.focus });
+  function openMenu(
+    name: string,
+    entries: PopupMenuEntry[],
+    x: number,
+    y: number,
+    returnFocus = tree.focus,
+  ) {
+    openPopupMenu({ label: `${name} actions`, entries, x, y, attempt, returnFocus });
   }
 
   async function activate(row: TreeRow) {
@@ -202,6 +219,11 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     else paint();
   }
 
+  async function openProjectFolder() {
+    await attempt(addProject);
+    tree.focus();
+  }
+
   async function reload(folders: FolderRef[]) {
     const lost = await listings.reload(folders.filter(({ rootId }) => !state.missing.has(rootId)));
     paint();
@@ -245,7 +267,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     parts.filter.focus();
     paint();
   });
-  parts.empty.querySelector("button")?.addEventListener("click", () => attempt(addProject));
+  parts.empty.querySelector("button")?.addEventListener("click", openProjectFolder);
 
   return {
     /** Settles when the first list was shown, or its failure told. */
@@ -260,10 +282,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
       else if (project) hooks.onFocus(project);
     },
     applyFilesystemSync,
-    async addProject() {
-      await attempt(addProject);
-      tree.focus();
-    },
+    addProject: openProjectFolder,
     /** The editor shows another document. */
     markActive: tree.refresh,
     setGitStatus(

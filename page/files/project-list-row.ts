@@ -4,7 +4,7 @@ import { fileIcon } from "../shell/file-icons";
 
 interface Actions {
   onChoose(): void;
-  onMenu(x: number, y: number): void;
+  onMenu(x: number, y: number, row: HTMLElement): void;
 }
 
 /** A project outside the tree. A hidden one can't be chosen, only shown again through its menu. */
@@ -21,11 +21,11 @@ export function projectListRow(project: ProjectSummary, badge: string, actions: 
   row.addEventListener("click", () => {
     if (visible) return actions.onChoose();
     const { left, bottom } = row.getBoundingClientRect();
-    actions.onMenu(left, bottom);
+    actions.onMenu(left, bottom, row);
   });
   row.addEventListener("contextmenu", (event) => {
     event.preventDefault();
-    actions.onMenu(event.clientX, event.clientY);
+    actions.onMenu(event.clientX, event.clientY, row);
   });
   return row;
 }

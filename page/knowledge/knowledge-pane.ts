@@ -81,7 +81,7 @@ export function mountKnowledge(parts: KnowledgeParts, hooks: KnowledgeHooks) {
       x,
       y,
       attempt,
-      onEscape: tree.focus,
+      returnFocus: tree.focus,
     });
   }
 

@@ -171,7 +171,7 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     openPopupMenu({
       label: "Diagram actions",
       ...{ x: left, y: bottom + 4, width: MENU_WIDTH, opener: menuButton },
-      onEscape: () => menuButton.focus(),
+      returnFocus: () => menuButton.focus(),
       attempt: async (action) => void (await action()),
       entries: [
         item("Copy Mermaid", () => copy(source, "Mermaid copied.")),

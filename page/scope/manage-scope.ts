@@ -17,6 +17,7 @@ export interface ScopeParts {
 }
 
 const NO_FILTER: CandidateFilter = { recent: false, search: "" };
+const MENU_WIDTH = 230;
 
 /** One opening of the dialog. Answers that arrive after it was closed find another one here. */
 function createSession(tab: ScopeTab) {
@@ -127,10 +128,12 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
       ],
       x: left,
       y: bottom,
+      width: MENU_WIDTH,
       attempt: async (action) => {
         await action();
       },
-      onEscape: () => opener.focus(),
+      opener,
+      returnFocus: () => opener.focus(),
     });
   }
 

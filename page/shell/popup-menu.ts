@@ -21,8 +21,8 @@ export interface PopupMenuOptions {
   width?: number;
   /** Runs what was chosen. */
   attempt: Attempt;
-  /** Escape gives the keyboard back to where the menu was opened from. */
-  onEscape?: () => void;
+  /** Gives the keyboard back to where the menu was opened from, after a choice or Escape. */
+  returnFocus?: () => void;
   /** A button that opens the menu with one click and closes it with the next. */
   opener?: HTMLElement;
 }
@@ -38,7 +38,7 @@ export function closePopupMenu(): void {
 
 /** A menu that the page draws itself. One is open at most. */
 export function openPopupMenu(options: PopupMenuOptions): void {
-  const { label, entries, x, y, attempt, onEscape, opener } = options;
+  const { label, entries, x, y, attempt, returnFocus, opener } = options;
   const isSecondClick = opener !== undefined && opener === openedBy;
   closeOpenMenu?.();
   if (isSecondClick) return;
@@ -56,6 +56,7 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   function item({ label: text, run, enabled = true }: PopupMenuItem) {
     const choose = () => {
       close();
+      returnFocus?.();
       attempt(run);
     };
     const properties = { type: "button", role: "menuitem", tabIndex: -1 } as const;
@@ -95,7 +96,7 @@ export function openPopupMenu(options: PopupMenuOptions): void {
         event.preventDefault();
         event.stopPropagation();
         close();
-        onEscape?.();
+        returnFocus?.();
       } else if (menu.contains(event.target as Node)) {
         moveFocus(event);
       }

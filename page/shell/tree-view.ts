@@ -88,10 +88,10 @@ export function createTreeView(options: TreeViewOptions) {
       const height = drawn.get(rowKey(rows[index]))?.element.offsetHeight;
       if (height && layout.measure(index, height)) isMisplaced = true;
     }
-    if (isMisplaced) return render();
     content.style.height = `${layout.topOf(rows.length)}px`;
     host.tabIndex = selectedIndex >= 0 ? -1 : 0;
     if (hadFocus && !host.contains(document.activeElement)) focus();
+    if (isMisplaced) render();
   }
 
   function elementFor(row: TreeRow, key: string): HTMLElement {

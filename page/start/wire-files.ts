@@ -7,6 +7,7 @@ import { mountFiles } from "../files/files-panel";
 import { mountKnowledge } from "../knowledge/knowledge-pane";
 import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
+import { createErrorLine } from "../shell/error-line";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { openSectionOf } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
@@ -93,8 +94,9 @@ export function wireFiles(
 
 export function wireManageScope(panels: Panels): void {
   requireRegion(SINGLE_REGIONS.manageScope);
+  const attempt = createErrorLine(requireElement("#project-error"));
   const refresh = async () => {
-    await panels.files?.refresh();
+    await attempt(() => panels.files?.refresh());
     await panels.knowledge?.refresh();
   };
   const manageScope = mountManageScope(
@@ -130,7 +132,7 @@ export function wireManageScope(panels: Panels): void {
 
   /** One at a time, whichever button began it. */
   async function addFolderToScope(tab: ScopeTab) {
-    const { error } = places[tab];
+    const { add: opener, error } = places[tab];
     const setBusy = (isBusy: boolean) => {
       for (const { add } of Object.values(places)) add.disabled = isBusy;
     };
@@ -143,6 +145,8 @@ export function wireManageScope(panels: Panels): void {
       openSectionOf(error);
     }
     setBusy(false);
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) opener.focus();
   }
 
   for (const tab of ["workspace", "knowledge"] as const) {
