@@ -91,6 +91,26 @@ test("a list of projects that can't be opened costs the projects, not the window
   expect(await page.innerText("#project-error")).toBe("The action could not be completed.");
 });
 
+test("the last project leaves every panel when it is removed", async () => {
+  const home = makeHome({ "app/main.ts": "" });
+  register(home, "app");
+  const { page } = await start({ home });
+  const hasSearch = async () => {
+    await page.keyboard.press("Control+Shift+P");
+    const isOffered = await page.isVisible("#command-palette >> text=Search in Project");
+    await page.keyboard.press("Escape");
+    return isOffered;
+  };
+  expect(await hasSearch()).toBe(true);
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.click("role=menuitem[name=Remove]");
+  await page.click("role=button[name=Remove]");
+  await expect.poll(hasSearch).toBe(false);
+  await page.keyboard.press("Control+Shift+K");
+  const reachable = () => page.innerText("[data-part=paths]");
+  await expect.poll(reachable).toBe("No project or knowledge paths.");
+});
+
 test("the tree follows git, editors and the file manager", async () => {
   const home = makeHome({ "app/main.ts": "1", "app/src/keep.ts": "" });
   register(home, "app");
