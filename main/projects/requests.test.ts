@@ -267,6 +267,7 @@ test("a folder that leaves the scope takes its access and its documents along", 
 });
 
 test("a scope that was discarded while it waited for its turn is not applied", async () => {
+  await addFolder("vantor:projects:add", "kept");
   const before = await ask("vantor:projects:list");
   const { draftId, workspace } = await ask("vantor:scope:begin");
   const token = workspace[0]?.token ?? "";
