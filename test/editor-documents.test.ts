@@ -82,6 +82,24 @@ test("a save that is answered late keeps to its moment and its document", async 
   expect(await texts()).toEqual(["saved later typed a"]);
 });
 
+test("a save means the pane that was typed in, and no success hides a failure", async () => {
+  const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a", "b.txt": "b" });
+  for (const file of ["b.txt", "a.txt"]) await openFile(file);
+  await call("splitEditorRight");
+  await page.click("#editor-host-secondary .cm-content");
+  await page.keyboard.type("typed ");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => files["b.txt"]).toContain("typed ");
+
+  await page.keyboard.type("more ");
+  files["b.txt"] = "from outside";
+  await page.click("#editor-host .cm-content");
+  await page.keyboard.type("typed ");
+  await call("saveAll");
+  expect(files).toEqual({ "a.txt": expect.stringContaining("typed "), "b.txt": "from outside" });
+  expect(await page.innerText("#editor-status")).toBe("This file changed on disk.");
+});
+
 test("closing waits for the save that was just asked for", async () => {
   const { page, queue, files, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
   await openFile("a.txt");

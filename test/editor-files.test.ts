@@ -95,6 +95,21 @@ test("what another program did to a file is told, and never overwritten", async 
     .toBe("mine from outside");
 });
 
+test("a file that is renamed in the tree keeps its tab, and the next save finds it", async () => {
+  const { page, disk, open } = await openProject({ "a.txt": "one" });
+  await open("a.txt");
+  await page.keyboard.type("typed ");
+  await page.focus("#tree");
+  await page.keyboard.press("F2");
+  await page.fill("#vantor-file-name-input", "b.txt");
+  await page.keyboard.press("Enter");
+  await page.click("#vantor-confirm-accept");
+  await page.click(".editor-tab >> text=b.txt");
+  await page.keyboard.press("Control+s");
+  await page.waitForSelector("#editor-status >> text=Saved");
+  expect(disk("b.txt")).toBe("typed one");
+});
+
 test("closing the window asks about unsaved text, and waits for a save", async () => {
   const { page, disk, open, process } = await openProject({ "a.txt": "one", "b.txt": "two" });
   const ended = new Promise((resolve) => process.on("exit", resolve));
@@ -127,7 +142,6 @@ test("a file that is picked by name is seen, whatever the centre showed", async 
   await page.waitForSelector("#go-to-file", { state: "hidden" });
   await page.keyboard.press("Control+p");
   await page.keyboard.type("a.t");
-  await page.waitForSelector("#go-to-file-list >> text=harbour / a.txt");
   await page.keyboard.press("Enter");
   await page.waitForSelector(".cm-line >> text=one");
   await page.keyboard.type("typed at once ");

@@ -43,6 +43,15 @@ test("finds and replaces, and says where it is", async () => {
   expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
 });
 
+test("a place that is asked for is seen in the source, also of a rendered document", async () => {
+  const { page, call, openFile, texts } = await openEditorStage({ "a.md": "# One\n\nTwo" });
+  await openFile("a.md");
+  await page.click("#markdown-toggle");
+  await call("revealPosition", 2, 3);
+  await page.keyboard.type(" here");
+  expect(await texts()).toEqual(["# One\n\nTwo here"]);
+});
+
 test("goes to a line of the editor that has the focus", async () => {
   const text = Array.from({ length: 40 }, (_, at) => `${at + 1}`).join("\n");
   const { page, call, openFile, texts } = await openEditorStage({ "a.txt": text });

@@ -34,6 +34,7 @@ const MOUNT = `
     activeDocument: () => null,
     openFile: tell("open"),
     onTreeChanged: tell("changed"),
+    onEntryChanged: () => undefined,
     onFocus: (project) => told.push(["focus", project?.name ?? null]),
     onProjects: (projects) => told.push(["projects", projects.map(({ name }) => name).join()]),
     onManageScope: tell("scope"), onFindInFolder: tell("find"), onSendToChat: tell("chat"),

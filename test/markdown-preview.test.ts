@@ -6,13 +6,15 @@ import { startApp } from "./app";
 
 const GUIDE = `# Guide
 
-A [link](docs/other.md), a <script>document.title = "run"</script> <img src=x onerror="document.title='run'">
+A [link][other], a <script>document.title = "run"</script> <img src=x onerror="document.title='run'">
 and pictures: ![Logo](docs/logo.png "The logo") ![Outside](../outside.png)
 
 \`\`\`mermaid
 flowchart LR
   A[One] --> B[Two]
 \`\`\`
+
+[other]: docs/other.md
 `;
 
 test("a Markdown file is shown with its project's pictures, and nothing in it runs", async () => {

@@ -55,8 +55,7 @@ export function createDiskChanges(area: EditorArea) {
   function follow(rootId: string, from: string, to: string) {
     for (const tab of tabsBelow(rootId, from)) {
       const relativePath = to + tab.session.identity.relativePath.slice(from.length);
-      const identity = { rootId, relativePath, name: fileNameOf(relativePath) };
-      tab.session = { ...tab.session, identity };
+      area.moveDocument(tab, { rootId, relativePath, name: fileNameOf(relativePath) });
     }
   }
 

@@ -3,15 +3,20 @@ import type { ProjectFileRef } from "../../common/projects";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { createCommandState } from "./command-state";
-import { type DocumentSession, isGrantedFile, isUntitled } from "./document-session";
+import {
+  type DocumentIdentity,
+  type DocumentSession,
+  isGrantedFile,
+  isUntitled,
+} from "./document-session";
 import { fileText } from "./document-state";
 import { changedLooks, type EditorLooks } from "./editor-looks";
 import { createEditorPanes, type TypedChange } from "./editor-panes";
 import { defaultEditorPreferences, type EditorPreferences } from "./editor-preferences";
-import { createEditorStates, type EditorCommands } from "./editor-state";
+import { createEditorStates, type EditorCommands, grammarChange } from "./editor-state";
 import type { EditorStatus } from "./editor-status";
 import type { EditorAppearance } from "./editor-theme";
-import { showsPreview } from "./preview-mode";
+import { isRendered } from "./preview-mode";
 import {
   type EditorSplitState,
   initialEditorSplitState,
@@ -123,6 +128,12 @@ export function createEditorArea(input: EditorAreaInput) {
     commandState.notifyMenuState();
   }
 
+  /** What the rest of the page knows of a document has changed. */
+  function showDocument(tab: EditorTab) {
+    if (tab === tabs.active) show();
+    else render();
+  }
+
   return {
     tabs,
     panes,
@@ -140,11 +151,16 @@ export function createEditorArea(input: EditorAreaInput) {
       tabs.add(tab);
       show();
     },
+    /** The one in the focused pane, while its text is seen there and can be changed. */
+    get editableTab(): EditorTab | undefined {
+      const { tab } = panes.focused;
+      return tab?.readOnly || (tabs.active && isRendered(tabs.active)) ? undefined : tab;
+    },
     /** The keyboard goes to what the active tab shows. */
     focus() {
       const { active } = tabs;
       hooks.onFocus();
-      if (active && (active.diagram || showsPreview(active))) input.preview.focus();
+      if (active && isRendered(active)) input.preview.focus();
       else panes.focus(panes.primary);
     },
     select(tab: EditorTab) {
@@ -157,7 +173,13 @@ export function createEditorArea(input: EditorAreaInput) {
       tab.session = session;
       delete tab.conflict;
       panes.replaceState(tab, stateFor(session, tab.readOnly));
-      render();
+      showDocument(tab);
+    },
+    /** The document belongs to another file now. */
+    moveDocument(tab: EditorTab, identity: DocumentIdentity) {
+      tab.session = { ...tab.session, identity };
+      panes.configure(tab, grammarChange(identity.name));
+      showDocument(tab);
     },
     setConflict(tab: EditorTab, conflict: TabConflict | undefined) {
       if (conflict) tab.conflict = conflict;

@@ -2,6 +2,7 @@ import { el } from "../shell/element";
 import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import type { EditorArea } from "./editor-area";
+import { statusButton } from "./editor-status";
 import { isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 import type { createTabStrip } from "./tab-strip";
@@ -14,6 +15,7 @@ interface ChromeParts {
   emptyDefault: HTMLElement;
   unlock: HTMLElement;
   brokerLock: HTMLElement;
+  onReload(): void;
 }
 
 /** All that stands around the text and follows the active tab. */
@@ -23,6 +25,7 @@ export function createEditorChrome(
   strip: ReturnType<typeof createTabStrip>,
 ) {
   const { tabs, status, hooks } = area;
+  const reload = statusButton("reload", "Reload from disk", "Reload from disk", parts.onReload);
   let brokerLocked = false;
   let crumbShown = "";
 
@@ -69,8 +72,10 @@ export function createEditorChrome(
   function renderState(tab: EditorTab | undefined) {
     if (!tab || tab.diagram) status.clearState();
     else if (tab.readOnly) status.setState(readOnlyStatus(tab), "readonly");
-    else if (tab.conflict) status.setState(conflictStatusMessage(tab.conflict), "error");
-    else if (tab.unsaved) status.setState("Unsaved changes", "unsaved");
+    else if (tab.conflict) {
+      const message = conflictStatusMessage(tab.conflict);
+      status.setState(message, "error", ...(tab.conflict === "changed" ? [reload] : []));
+    } else if (tab.unsaved) status.setState("Unsaved changes", "unsaved");
     else status.clearState();
   }
 

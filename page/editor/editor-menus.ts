@@ -3,7 +3,6 @@ import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { MenuBatchContext } from "../shell/editor-menu";
 import type { EditorArea } from "./editor-area";
-import { isEditable } from "./preview-mode";
 
 /** What the menus, the palette and the right click do with the editor that has the focus. */
 export function createEditorMenuActions(area: EditorArea, commands: Record<string, () => unknown>) {
@@ -44,13 +43,12 @@ export function createEditorMenuActions(area: EditorArea, commands: Record<strin
   }
 
   function menuBatchContext(): MenuBatchContext {
-    const { view, tab } = panes.focused;
-    const editable = view !== undefined && isEditable(tab);
-    const document = editable ? tab.session.current : undefined;
+    const { view } = panes.focused;
+    const document = area.editableTab?.session.current;
     return {
       commandRunning: area.commandState.commandRunning,
       tabCount: tabs.all.length,
-      editable,
+      editable: document !== undefined,
       selectionEmpty: view?.state.selection.main.empty ?? true,
       undoDepth: document ? undoDepth(document) : 0,
       redoDepth: document ? redoDepth(document) : 0,
@@ -64,11 +62,11 @@ export function createEditorMenuActions(area: EditorArea, commands: Record<strin
       await commands[action]?.();
       return;
     }
-    const { view, tab } = panes.focused;
+    const { view } = panes.focused;
     if (!view) return;
     if (action === "copy") await copy(view);
     else if (action === "select-all") view.dispatch({ selection: wholeText(view.state) });
-    else if (isEditable(tab) && Object.hasOwn(textActions, action))
+    else if (area.editableTab && Object.hasOwn(textActions, action))
       await textActions[action]?.(view);
     else return;
     view.focus();

@@ -45,26 +45,28 @@ export function createEditorStatus(line: HTMLElement) {
     feedback.show("", "info");
   }
 
-  function dismissButton() {
-    const button = el("button", {
-      type: "button",
-      className: "editor-status-dismiss",
-      ariaLabel: "Dismiss editor error",
-      title: "Dismiss",
-      onclick: clearFeedback,
-    });
-    button.append(icon("close"));
-    return button;
-  }
-
   return {
-    setState: (message: string, kind: StatusKind) => state.show(message, kind),
+    setState: (message: string, kind: StatusKind, ...buttons: HTMLElement[]) =>
+      state.show(message, kind, ...buttons),
     clearState: () => state.show("", "info"),
     setFeedback(message: string, kind: StatusKind = "info", autoDismissMs = 0) {
       clearFeedback();
-      feedback.show(message, kind, ...(kind === "error" ? [dismissButton()] : []));
+      const dismiss = () => statusButton("close", "Dismiss editor error", "Dismiss", clearFeedback);
+      feedback.show(message, kind, ...(kind === "error" ? [dismiss()] : []));
       if (autoDismissMs > 0) timer = setTimeout(clearFeedback, autoDismissMs);
     },
     clearFeedback,
   };
+}
+
+export function statusButton(
+  name: Parameters<typeof icon>[0],
+  ariaLabel: string,
+  title: string,
+  onclick: () => void,
+) {
+  const className = "editor-status-button";
+  const button = el("button", { type: "button", className, ariaLabel, title, onclick });
+  button.append(icon(name));
+  return button;
 }

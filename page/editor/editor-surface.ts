@@ -1,7 +1,7 @@
 import type { DocumentPreview } from "./document-preview";
 import type { EditorArea } from "./editor-area";
 import { minimapSurfaceVisible, type mountMinimap } from "./minimap";
-import { showsPreview } from "./preview-mode";
+import { isRendered } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 
 interface SurfaceParts {
@@ -24,13 +24,12 @@ export function createEditorSurface(
 
   function render() {
     const tab = area.tabs.active;
-    const isRendered = tab !== undefined && (tab.diagram !== undefined || showsPreview(tab));
-    showsSource = tab !== undefined && !isRendered;
+    showsSource = tab !== undefined && !isRendered(tab);
     source.hidden = !showsSource;
     area.panes.primary.host.hidden = tab === undefined;
     renderSplit();
     renderMinimap(tab);
-    preview.show(isRendered ? tab : undefined);
+    preview.show(showsSource ? undefined : tab);
   }
 
   function renderSplit() {

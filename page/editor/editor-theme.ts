@@ -60,7 +60,7 @@ const CHROME_DARK = {
 const CHROME_LIGHT: typeof CHROME_DARK = {
   editor: "var(--editor-bg)",
   gutter: "var(--editor-bg)",
-  line_no: "var(--muted)",
+  line_no: "var(--text-secondary)",
   current_line: "var(--editor-line)",
   sel_bg: "var(--editor-selection)",
   caret: "var(--text)",

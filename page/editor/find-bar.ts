@@ -152,6 +152,7 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   parts.replaceAllButton.addEventListener("click", replaceEach);
   parts.closeButton.addEventListener("click", close);
   bar.addEventListener("keydown", (event) => {
+    if (event.isComposing) return;
     const { key, shiftKey, target } = event;
     const direction = shiftKey ? "backward" : "forward";
     const isMod = (event.ctrlKey || event.metaKey) && !event.altKey && !shiftKey;

@@ -37,6 +37,7 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
   let selected = -1;
   /** Of the latest search: the answers of earlier ones come too late. */
   let generation = 0;
+  let latest = Promise.resolve();
 
   async function refresh() {
     generation += 1;
@@ -67,7 +68,9 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
     return option;
   }
 
-  function choose() {
+  /** Who types a name and Enter in one go means what is found for the whole name. */
+  async function choose() {
+    await latest;
     const chosen = found[selected];
     if (chosen) prompt.close(chosen);
   }
@@ -83,7 +86,9 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
     else query.removeAttribute("aria-activedescendant");
   }
 
-  query.addEventListener("input", refresh);
+  query.addEventListener("input", () => {
+    latest = refresh();
+  });
   query.addEventListener("keydown", (event) => {
     const delta = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (delta === undefined) return;
@@ -98,6 +103,6 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
       list.replaceChildren();
       title.textContent = "GO TO FILE";
       query.value = "";
-      void refresh();
+      latest = refresh();
     });
 }

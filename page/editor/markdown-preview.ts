@@ -1,7 +1,7 @@
 import { type DiagramSegment, splitMarkdownDiagrams } from "../markdown/diagram-source";
 import { createDiagramHost } from "../markdown/diagram-view";
 import { PROSE_MARKDOWN_CLASS, STRIP_MARKDOWN_SELECTOR } from "../markdown/prose";
-import { renderMarkdown } from "../markdown/render-markdown";
+import { type MarkdownOptions, renderMarkdown } from "../markdown/render-markdown";
 import { el } from "../shell/element";
 import { fileText } from "./document-state";
 import type { EditorTab } from "./tab-list";
@@ -15,9 +15,19 @@ export interface MarkdownPreviewHooks {
 export function renderMarkdownPreview(tab: EditorTab, hooks: MarkdownPreviewHooks): HTMLElement {
   const text = fileText(tab.session.current, "lf");
   const content = el("div", { className: `markdown-preview ${PROSE_MARKDOWN_CLASS}` });
+  const segments = splitMarkdownDiagrams(text).filter(
+    (segment) => segment.kind === "diagram" || segment.text.trim() !== "",
+  );
+  const options = { localImages: true, definitions: {} };
+  if (segments.length > 1) {
+    // A link may be named before a diagram and get its target behind it.
+    for (const segment of segments) {
+      if (segment.kind === "prose") renderMarkdown(segment.text, options);
+    }
+  }
   content.append(
-    ...splitMarkdownDiagrams(text).map((segment) =>
-      segment.kind === "diagram" ? diagram(segment, hooks) : prose(segment.text),
+    ...segments.map((segment) =>
+      segment.kind === "diagram" ? diagram(segment, hooks) : prose(segment.text, options),
     ),
   );
   for (const placeholder of content.querySelectorAll<HTMLElement>(".markdown-image-placeholder")) {
@@ -26,8 +36,8 @@ export function renderMarkdownPreview(tab: EditorTab, hooks: MarkdownPreviewHook
   return content;
 }
 
-function prose(text: string): Node {
-  const html = renderMarkdown(text, { localImages: true });
+function prose(text: string, options: MarkdownOptions): Node {
+  const html = renderMarkdown(text, options);
   // It could not be made safe, but it can be read.
   if (html === "") return el("p", { className: "markdown-plain" }, text);
   const { content } = el("template", { innerHTML: html });

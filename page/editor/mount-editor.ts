@@ -17,7 +17,7 @@ import { matchMarks } from "./match-marks";
 import { mountMinimap } from "./minimap";
 import { createNavigateCommands } from "./navigate-commands";
 import { createOpenCommands } from "./open-commands";
-import { isEditable, isPreviewable } from "./preview-mode";
+import { isPreviewable } from "./preview-mode";
 import { createReadOnlyTabs } from "./read-only-tabs";
 import { contextMenuItems, rightClickMenu } from "./right-click-menu";
 import { createSaveCommands } from "./save-commands";
@@ -114,16 +114,20 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     onWheel: closePopupMenu,
   });
   const { markdownToggle } = elements;
-  const chrome = createEditorChrome(area, { ...parts, markdownToggle }, strip);
+  async function onReload() {
+    await area.run(disk.reload);
+    area.focus();
+  }
+  const chrome = createEditorChrome(area, { ...parts, markdownToggle, onReload }, strip);
 
   function render() {
     chrome.render();
     surface.render();
-    if (findBar.isOpen()) isEditable(panes.focused.tab) ? findBar.sync() : findBar.hide();
+    if (findBar.isOpen()) area.editableTab ? findBar.sync() : findBar.hide();
   }
 
   function openFindBar(replace: boolean) {
-    if (isEditable(panes.focused.tab)) findBar.open(replace);
+    if (area.editableTab) findBar.open(replace);
   }
 
   async function openRightClickMenu({ clientX, clientY }: MouseEvent, view: EditorView) {

@@ -4,7 +4,6 @@ import type { EditorArea } from "./editor-area";
 import { askGoToFile } from "./go-to-file";
 import { askGoToLine, clampGoToLine } from "./go-to-line";
 import type { OpenCommands } from "./open-commands";
-import { isEditable } from "./preview-mode";
 
 export function createNavigateCommands(area: EditorArea, { openGrantedFile }: OpenCommands) {
   const { tabs, panes, status } = area;
@@ -31,8 +30,8 @@ export function createNavigateCommands(area: EditorArea, { openGrantedFile }: Op
     },
 
     async goToLine(): Promise<void> {
-      const { view, tab } = panes.focused;
-      if (!view || !isEditable(tab)) return;
+      const { view } = panes.focused;
+      if (!view || !area.editableTab) return;
       const { doc, selection } = view.state;
       const currentLine = doc.lineAt(selection.main.head).number;
       const chosen = await askGoToLine({ lineCount: doc.lines, currentLine });
@@ -45,8 +44,13 @@ export function createNavigateCommands(area: EditorArea, { openGrantedFile }: Op
 
     /** Both count from 0. */
     revealPosition(line: number, character: number): void {
-      const { view } = panes.primary;
-      if (!view) return;
+      const { view, tab } = panes.primary;
+      if (!view || !tab) return;
+      if (tab.preview) {
+        // Only the source has lines.
+        tab.preview = false;
+        area.render();
+      }
       const { doc } = view.state;
       const { from, to } = doc.line(clampGoToLine(Math.floor(line) + 1, doc.lines));
       placeCaret(view, Math.min(to, from + Math.max(0, Math.floor(character))));

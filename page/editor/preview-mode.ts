@@ -5,11 +5,7 @@ export function isPreviewable({ session, readOnly }: EditorTab): boolean {
   return !readOnly && /\.(md|markdown)$/i.test(session.identity.name);
 }
 
-export function showsPreview(tab: EditorTab): boolean {
-  return tab.preview && isPreviewable(tab);
-}
-
-/** The tab shows a text that the user can change. */
-export function isEditable(tab: EditorTab | undefined): tab is EditorTab {
-  return tab !== undefined && !tab.readOnly && !showsPreview(tab);
+/** The tab shows a drawing or a rendered document, and then no pane is seen. */
+export function isRendered(tab: EditorTab): boolean {
+  return tab.diagram !== undefined || (tab.preview && isPreviewable(tab));
 }

@@ -7,7 +7,7 @@ export const NO_REVISION = "0".repeat(64);
 
 /** Texts that are shown and never edited: plans, diffs and the files of knowledge folders. */
 export function createReadOnlyTabs(area: EditorArea) {
-  const { tabs } = area;
+  const { tabs, panes } = area;
 
   function show(identity: DocumentIdentity, opened: Parameters<typeof sessionFromOpen>[1]) {
     area.add(area.makeTab(sessionFromOpen(identity, opened), { readOnly: true }));
@@ -21,6 +21,8 @@ export function createReadOnlyTabs(area: EditorArea) {
       if (known) {
         area.replaceDocument(known, sessionFromOpen(identity, shown));
         area.select(known);
+        // Another text, although it goes by the same name: it is read from its start.
+        panes.primary.view?.dispatch({ selection: { anchor: 0 }, scrollIntoView: true });
       } else show(identity, shown);
     },
     async openReadOnlyDocument(

@@ -4,7 +4,6 @@ import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
 import { type DocumentState, fileText } from "./document-state";
 import type { EditorArea } from "./editor-area";
-import { grammarChange } from "./editor-state";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export const SAVED_STATUS_DISMISS_MS = 3000;
@@ -13,6 +12,9 @@ const CHANGED = "File changed on disk";
 const MISSING = "File no longer exists on disk";
 const OPEN_ELSEWHERE = "File is already open";
 
+/** What kept a tab from being saved, in the user's words. */
+type Problem = string | undefined;
+
 export function createSaveCommands(area: EditorArea) {
   const { tabs, status, hooks } = area;
 
@@ -20,7 +22,7 @@ export function createSaveCommands(area: EditorArea) {
    * The text of this moment goes to disk, however long the answer takes and whatever the user does
    * until then. Saves of one tab follow each other: each is based on the file that the last one left.
    */
-  function inTurn(tab: EditorTab, save: (sent: DocumentState) => Promise<void>): Promise<void> {
+  function inTurn(tab: EditorTab, save: (sent: DocumentState) => Promise<Problem>) {
     const sent = tab.session.current;
     const before = tab.saving ?? Promise.resolve();
     const saving = before
@@ -35,28 +37,30 @@ export function createSaveCommands(area: EditorArea) {
     return saving;
   }
 
-  async function saveTab(tab: EditorTab): Promise<void> {
-    if (tab.readOnly) return;
+  async function saveTab(tab: EditorTab): Promise<Problem> {
+    if (tab.readOnly) return undefined;
     if (isUntitled(tab.session.identity) || tab.conflict === "missing") return saveTabAs(tab);
     let isMissing = false;
-    await inTurn(tab, async (sent) => {
+    const problem = await inTurn(tab, async (sent) => {
       try {
         const { revision } = await vantor.documents.save(saveRequest(tab, sent));
-        settle(tab, sent, revision);
+        return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);
+        const message = safeProductMessage(reason);
         isMissing = reason === MISSING;
-        if (isMissing) area.setConflict(tab, "missing");
-        else if (reason === CHANGED) area.setConflict(tab, "changed");
-        if (isMissing || reason === CHANGED) status.clearFeedback();
-        else status.setFeedback(safeProductMessage(reason), "error");
+        if (!isMissing && reason !== CHANGED) return tellProblem(message);
+        area.setConflict(tab, isMissing ? "missing" : "changed");
+        status.clearFeedback();
+        // As the state of the active tab it is told already.
+        return tab === tabs.active ? undefined : message;
       }
     });
-    if (isMissing) await saveTabAs(tab);
+    return isMissing ? saveTabAs(tab) : problem;
   }
 
-  function saveTabAs(tab: EditorTab): Promise<void> {
-    if (tab.readOnly) return Promise.resolve();
+  async function saveTabAs(tab: EditorTab): Promise<Problem> {
+    if (tab.readOnly) return undefined;
     return inTurn(tab, async (sent) => {
       try {
         const answer = await vantor.documents.saveAs({
@@ -67,38 +71,53 @@ export function createSaveCommands(area: EditorArea) {
         if (answer.cancelled) return status.clearFeedback();
         const { rootId, relativePath, name, revision } = answer;
         const known = tabs.find({ rootId, relativePath });
-        if (known && known !== tab) return status.setFeedback(OPEN_ELSEWHERE, "error");
-        tab.session = { ...tab.session, identity: { rootId, relativePath, name } };
-        area.panes.configure(tab, grammarChange(name));
+        if (known && known !== tab) return tellProblem(OPEN_ELSEWHERE);
+        area.moveDocument(tab, { rootId, relativePath, name });
         tabs.rememberRecent({ rootId, relativePath });
-        settle(tab, sent, revision);
+        return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);
         if (reason === MISSING) area.setConflict(tab, "missing");
-        const message = reason === OPEN_ELSEWHERE ? reason : safeProductMessage(reason);
-        status.setFeedback(message, "error");
+        return tellProblem(reason === OPEN_ELSEWHERE ? reason : safeProductMessage(reason));
       }
     });
   }
 
-  function settle(tab: EditorTab, sent: DocumentState, revision: string) {
+  function tellProblem(message: string): Problem {
+    status.setFeedback(message, "error");
+    return message;
+  }
+
+  function settle(tab: EditorTab, sent: DocumentState, revision: string): undefined {
     tab.session = sessionAfterSave(tab.session, sent, revision);
     area.setConflict(tab, undefined);
     status.setFeedback("Saved", "success", SAVED_STATUS_DISMISS_MS);
     hooks.onSaved();
   }
 
+  /** Once more, since the "Saved" of another tab may have hidden it. */
+  function tellFirst(problems: readonly Problem[]) {
+    const problem = problems.find(Boolean);
+    if (problem) tellProblem(problem);
+  }
+
   async function saveDirtyTabs() {
+    const problems: Problem[] = [];
     for (const tab of tabs.all.filter(hasUnsavedText)) {
       // Its dialog asks about a document that the user should see.
       if (isUntitled(tab.session.identity) || tab.conflict === "missing") area.select(tab);
-      await saveTab(tab);
+      problems.push(await saveTab(tab));
     }
+    return problems;
   }
 
   return {
-    save: async () => {
-      if (tabs.active) await saveTab(tabs.active);
+    /** The active tab, and with it the one in the other pane while the user types there. */
+    async save() {
+      const inSight = new Set([tabs.active, area.editableTab].filter((tab) => tab !== undefined));
+      const unsaved = [...inSight].filter(hasUnsavedText);
+      const targets = unsaved.length > 0 ? unsaved : [...inSight].slice(0, 1);
+      tellFirst(await Promise.all(targets.map(saveTab)));
     },
     saveAs: async () => {
       if (tabs.active) await saveTabAs(tabs.active);
@@ -106,8 +125,9 @@ export function createSaveCommands(area: EditorArea) {
     saveAllDirty: () =>
       area.commandState.runAlone(async () => {
         const { active } = tabs;
-        await saveDirtyTabs();
+        const problems = await saveDirtyTabs();
         if (active) area.select(active);
+        tellFirst(problems);
       }),
     hasUnsavedChanges: () => tabs.all.some(hasUnsavedText),
   };

@@ -52,6 +52,12 @@ test("without a further tab a split still counts as a group", () => {
   expect(closeAll(state)).toEqual(["Split closed"]);
 });
 
+test("the secondary pane keeps its tab when that of a group before it is closed", () => {
+  const { state } = split("abcd", ["right", "right", "right"]);
+  const showsC = { ...state, secondarySlot: 2 };
+  expect(secondaryTab(withoutClosedTab(showsC, "b", "a"))).toBe("c");
+});
+
 test("the next group takes its turn in the secondary pane", () => {
   const { state } = split("abc", ["right", "right"]);
   const next = focusNextSplitGroup(state);

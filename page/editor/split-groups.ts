@@ -102,11 +102,12 @@ export function withoutClosedTab<Tab>(
   const others = state.groupTabs.slice(1).filter((tab) => tab !== closed);
   if (active === undefined || others.length === 0) return initialEditorSplitState();
   const groupCount = Math.min(state.groupCount, others.length + 1);
+  const movedUp = state.groupTabs.slice(1, state.secondarySlot).includes(closed) ? 1 : 0;
   return {
     ...state,
     groupCount,
     groupTabs: [active, ...others],
-    secondarySlot: Math.min(state.secondarySlot, groupCount - 1),
+    secondarySlot: Math.min(state.secondarySlot - movedUp, groupCount - 1),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { FilesystemChange } from "../../common/filesystem-events";
 import { askConfirm } from "../shell/dialogs";
 import { settingsError } from "../shell/error-texts";
 import type { PopupMenuEntry } from "../shell/popup-menu";
@@ -11,6 +12,8 @@ export interface EntryHooks {
   /** Asks for a name in a dialog; the error says what was wrong with the last one. */
   askFileName(title: string, initial: string, error?: string): Promise<string | null>;
   onTreeChanged(): void;
+  /** What was done here to a file or folder: the watch on the disk tells only the other windows. */
+  onEntryChanged(change: FilesystemChange): void;
   onManageScope(): void;
   /** These two are missing while the panel that they lead to is. */
   onFindInFolder?: ((relativePath: string, directory: boolean) => void) | undefined;
@@ -46,6 +49,10 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
     if (newName === undefined) return;
     const folder = { rootId, relativePath: parentPath(relativePath) };
     const newPath = childPath(folder.relativePath, newName);
+    hooks.onEntryChanged({
+      ...{ rootId, kind: "rename", relativePath: newPath },
+      relativePathPrevious: relativePath,
+    });
     await listings.rename(rootId, relativePath, newPath);
     tree.select({ rootId, relativePath: newPath });
     await showChange(folder);
@@ -55,6 +62,7 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
     const { rootId, relativePath, name } = row;
     if (!(await askConfirm(`Move ${name} to the Trash?`, "Move to Trash"))) return;
     await vantor.files.trash({ rootId, relativePath });
+    hooks.onEntryChanged({ rootId, kind: "remove", relativePath });
     listings.forget(rootId, relativePath);
     tree.select(tree.beside(row));
     await showChange({ rootId, relativePath: parentPath(relativePath) });

@@ -107,7 +107,7 @@ export function openPopupMenu(options: PopupMenuOptions): void {
     "pointerdown",
     (event) => {
       const isOutside = [menu, opener].every((each) => !each?.contains(event.target as Node));
-      if (event.button === 0 && isOutside) close();
+      if (isOutside) close();
     },
     first,
   );

@@ -65,6 +65,7 @@ export function wireFiles(
       askFileName,
       activeDocument: workspace.activeDocument,
       onTreeChanged: workspace.scheduleGitRefresh,
+      onEntryChanged: (change) => panels.editor?.applyFilesystemSync({ changes: [change] }),
       onFocus: (project) =>
         workspace.followFocus(
           project ? vantor.agent.focusGrant({ rootId: project.id }) : vantor.agent.clearFocus(),
