@@ -68,7 +68,10 @@ export function createSaveCommands(area: EditorArea) {
           suggestedName: tab.session.identity.name,
           openTabs: tabs.writableRefs(tab),
         });
-        if (answer.cancelled) return status.clearFeedback();
+        if (answer.cancelled) {
+          status.clearFeedback();
+          return undefined;
+        }
         const { rootId, relativePath, name, revision } = answer;
         const known = tabs.find({ rootId, relativePath });
         if (known && known !== tab) return tellProblem(OPEN_ELSEWHERE);

@@ -55,6 +55,7 @@ export function createTabMenu(area: EditorArea, { closeTabs }: CloseCommands) {
 
   async function runOnFile(tab: EditorTab, action: Parameters<typeof onFile>[1]) {
     const { name } = tab.session.identity;
+    area.focus();
     const told: { done?: string; problem?: string } = await onFile(tab, action).catch(() => ({
       problem: `Could not do that for ${name}`,
     }));
