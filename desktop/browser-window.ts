@@ -198,7 +198,11 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const navigated = session
       .send("Runtime.runIfWaitingForDebugger")
       .then(() => session.send("Page.navigate", { url: url.href }));
-    await Promise.all([place.put({ ...options, ...options.position }), navigated, loaded]);
+    const placed = place
+      .put({ ...options, ...options.position })
+      // Remembered bounds may be impossible. The window then stays as the browser opened it.
+      .catch((error) => console.warn("The window could not be placed:", error));
+    await Promise.all([placed, navigated, loaded]);
     await place.watch();
   }
 

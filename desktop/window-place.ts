@@ -74,7 +74,11 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     },
     async put({ width, height, x, y }) {
       const { bounds } = await read();
-      const wanted = { width, height, ...(x !== undefined && { left: x, top: y }) };
+      const wanted = {
+        width: Math.round(width),
+        height: Math.round(height),
+        ...(x !== undefined && y !== undefined && { left: Math.round(x), top: Math.round(y) }),
+      };
       const isThere = Object.entries(wanted).every(
         ([side, length]) => bounds[side as keyof typeof wanted] === length,
       );

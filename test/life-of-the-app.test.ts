@@ -77,6 +77,18 @@ test("a window opens where it stood when it was closed a moment after it was mov
   await next.stop();
 });
 
+test("remembered bounds that no window can have don't keep it from opening", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const window = { width: 1e12, height: 700.5, x: -1e12, y: 0 };
+  await mkdir(join(home, "Vantor Dev"));
+  writeFileSync(join(home, "Vantor Dev/settings.json"), JSON.stringify({ theme: "dark", window }));
+  const app = await startApp({ home });
+  await vi.waitFor(async () => {
+    expect(await app.page.evaluate(() => [outerWidth, outerHeight])).toEqual([1200, 760]);
+  });
+  await app.stop();
+});
+
 test("hard kills while settings change lose the last second at most", async () => {
   let home: string | undefined;
   let saved = 180;
