@@ -19,7 +19,7 @@ export async function claimSingleInstance(
     if (await listen(address, onLaterLaunch)) return true;
     if (await tell(address)) return false;
     // A socket file whose process was killed: nobody listens behind it.
-    rmSync(address, { force: true });
+    if (!address.startsWith("\0")) rmSync(address, { force: true });
   }
 }
 
@@ -55,6 +55,7 @@ function tell(address: string): Promise<boolean> {
     socket.setTimeout(ANSWER_LIMIT_MS, () => resolve(true));
     socket.on("data", () => resolve(true));
     socket.on("error", () => resolve(false));
-    socket.on("close", () => socket.destroy());
+    // Without an answer: that process has just ended.
+    socket.on("close", () => resolve(false));
   });
 }
