@@ -28,8 +28,8 @@ export function createApplication(desktop: Desktop) {
     await openWindow(services);
 
     // Nobody waits for what follows: the window is usable.
-    services.triggerSafeguardRescan();
     void services.reconcileAppVantor();
+    services.triggerSafeguardRescan();
     services.syncGrantFilesystemWatchers().catch((error) => {
       console.warn("The granted folders are not watched:", error);
     });

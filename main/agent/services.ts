@@ -1,4 +1,5 @@
 import { type Lazy, lazy } from "../../base/lazy";
+import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
 import { vaultFilePath } from "../security/vault-file";
@@ -112,18 +113,21 @@ export function createAgentServices(services: Services): AgentServices {
     }),
   );
 
+  /** Two at once would write the same files. */
+  const oneAtATime = createSerialQueue();
+  async function putDocumentsInOrder() {
+    await seedVantorSkills(userDataRoot);
+    const projectRoots = (await services.projectRoots.loadProjects()).map(({ path }) => path);
+    const { reconcile, root } = requireAppTree();
+    await reconcile({ projectRoots });
+    for (const path of projectRoots) await ensureProjectBlueprint(root, path);
+  }
+
   return {
     ...{ agentProviders, requireAppTree, requireAgentHost, requireJobs, requireComposer },
     ...{ publishJobs, conversationProjectRoot },
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),
-    reconcileAppVantor: () =>
-      quietly(async () => {
-        await seedVantorSkills(userDataRoot);
-        const projectRoots = (await services.projectRoots.loadProjects()).map(({ path }) => path);
-        const { reconcile, root } = requireAppTree();
-        await reconcile({ projectRoots });
-        for (const path of projectRoots) await ensureProjectBlueprint(root, path);
-      }),
+    reconcileAppVantor: () => quietly(() => oneAtATime(putDocumentsInOrder)),
   };
 }
