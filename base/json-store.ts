@@ -48,7 +48,8 @@ export function createJsonStore<T>(options: JsonStoreOptions<T>): JsonStore<T> {
       // Somebody may be writing it by hand: only what was found broken is set aside.
       if ((await readTextIfPresent(path)) !== text) return read({ toWrite });
       // Without a copy set aside, the next save would replace the only one.
-      if (broken !== "never") await setAside().catch(toWrite ? fail : console.warn);
+      const mustKeep = toWrite || broken === "keep";
+      if (broken !== "never") await setAside().catch(mustKeep ? fail : console.warn);
       return empty();
     }
   }

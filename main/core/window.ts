@@ -11,6 +11,7 @@ import type { DesktopWindow } from "../../desktop/desktop";
 import { PAGE_URL } from "../../desktop/page-files";
 import type { Services } from "../services";
 import { BLANK_WINDOW_QUERY_KEY, BLANK_WINDOW_QUERY_VALUE, rememberPage } from "./app-sender";
+import { isPackaged } from "./build-facts";
 import { enqueue } from "./global-queue";
 import { handle, ignored } from "./requests";
 import { boundsOnVisibleDisplay } from "./window-bounds";
@@ -22,7 +23,8 @@ const MIN_HEIGHT = 640;
 const BOUNDS_DEBOUNCE_MS = 300;
 
 export async function openWindow(services: Services, { blank = false } = {}): Promise<void> {
-  const { desktop, settings } = services;
+  const { desktop, settings, userDataRoot } = services;
+  if (!isPackaged) console.debug(`userData ${userDataRoot}`);
   rememberPage(PAGE_URL);
   const restored = blank ? null : (await settings.load()).window;
   const window = await desktop.openWindow({
