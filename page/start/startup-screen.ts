@@ -1,5 +1,6 @@
 import { createInlineNotice } from "../shell/notices";
 import { findElement } from "../shell/page-regions";
+import { userText } from "../shell/user-text";
 
 const FADE_MS = 180;
 
@@ -41,9 +42,8 @@ export function guardStartup() {
     fail(error: unknown) {
       console.error(error);
       dismiss("failed");
-      const description = error instanceof Error ? error.message : String(error);
       const title = "Vantor could not start completely";
-      const notice = createInlineNotice({ variant: "error", title, description });
+      const notice = createInlineNotice({ variant: "error", title, description: userText(error) });
       notice.classList.add("startup-failure");
       document.body.append(notice);
     },
