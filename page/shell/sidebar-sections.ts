@@ -11,18 +11,9 @@ export function bindSidebarSections(): void {
       header?.querySelector<HTMLElement>("[data-collapse]");
     const section = button?.closest<HTMLElement>(".files-section");
     if (!button || !section) return;
-    setCollapsed(section, section.dataset.collapsed !== "true");
+    const isCollapsed = section.dataset.collapsed !== "true";
+    section.dataset.collapsed = String(isCollapsed);
+    button.ariaExpanded = String(!isCollapsed);
     button.focus();
   });
-}
-
-/** For what the user has to see there. */
-export function openSectionOf(element: HTMLElement): void {
-  const section = element.closest<HTMLElement>(".files-section");
-  if (section) setCollapsed(section, false);
-}
-
-function setCollapsed(section: HTMLElement, isCollapsed: boolean) {
-  section.dataset.collapsed = String(isCollapsed);
-  section.querySelector("[data-collapse]")?.setAttribute("aria-expanded", String(!isCollapsed));
 }

@@ -9,7 +9,6 @@ import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
 import { createErrorLine } from "../shell/error-line";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
-import { openSectionOf } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -143,7 +142,6 @@ export function wireManageScope(panels: Panels): void {
     if (outcome.status === "applied") await refresh();
     if (outcome.status === "error") {
       error.textContent = outcome.error ?? "Could not add the folder.";
-      openSectionOf(error);
     }
     setBusy(false);
     // A disabled button loses the keyboard.
