@@ -52,6 +52,7 @@ test("the tab row is worked by keyboard", async () => {
   await page.focus(".editor-tab[aria-selected=true] .editor-tab-open");
   await page.keyboard.press("ArrowRight");
   expect(await texts()).toEqual(["0"]);
+  expect(await page.$eval("#editor-tabs", ({ scrollLeft }) => scrollLeft)).toBe(0);
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.press("ArrowLeft");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("file-28");

@@ -129,9 +129,11 @@ export function createTabStrip(input: TabStripInput) {
     },
     { passive: false },
   );
-  strip.addEventListener("keydown", ({ key }) => {
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
+  strip.addEventListener("keydown", (event) => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
     if (!step || !selected) return;
+    // The strip would scroll by itself as well.
+    event.preventDefault();
     const tab = tabs.at((tabs.indexOf(selected) + step) % tabs.length);
     if (!tab) return;
     input.onStep(tab);
