@@ -7,14 +7,17 @@ import type {
 import { AGENT_HISTORY_CHANNEL } from "./channels";
 import type { Operation } from "./operations";
 
-/** The whole history each time, of which only what is new crosses over. */
-export const conversationHistory: Operation<() => Promise<ConversationHistory>> = (transport) => {
+/** With `openChatOnly`, the turns of other chats may be missing: they can be too many to wait for. */
+type ReadHistory = (options?: { openChatOnly: boolean }) => Promise<ConversationHistory>;
+
+/** The whole history each time, of which only what is new crosses over, piece by piece. */
+export const conversationHistory: Operation<ReadHistory> = (transport) => {
   let known = new Map<string, ConversationView>();
   let revisions: KnownConversations = {};
 
-  return async () => {
+  const read: ReadHistory = async ({ openChatOnly } = { openChatOnly: false }) => {
     const answer = await transport.request(AGENT_HISTORY_CHANNEL, revisions);
-    const { activeId, conversations } = answer as ConversationNews;
+    const { activeId, conversations, more } = answer as ConversationNews;
     const has = { ...revisions };
     const whole = conversations.flatMap((each) => {
       if (!("turns" in each)) return known.get(each.id) ?? [];
@@ -24,6 +27,7 @@ export const conversationHistory: Operation<() => Promise<ConversationHistory>> 
     });
     known = new Map(whole.map((conversation) => [conversation.id, conversation]));
     revisions = Object.fromEntries(Object.entries(has).filter(([id]) => known.has(id)));
-    return { activeId, conversations: whole };
+    return more && !openChatOnly ? read() : { activeId, conversations: whole };
   };
+  return read;
 };

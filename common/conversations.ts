@@ -47,5 +47,7 @@ export type KnownConversations = Record<string, number>;
 /** The history as it is sent: a chat that the page has already comes without its content. */
 export interface ConversationNews {
   activeId: string | null;
+  /** There was no room for the turns of some chats. Those have no revision, and come next time. */
+  more: boolean;
   conversations: ((ConversationView & { revision?: number }) | { id: string })[];
 }

@@ -1,4 +1,5 @@
 import type { Desktop } from "../desktop/desktop";
+import { quietly } from "./agent/quietly";
 import { registerAgentRequests } from "./agent/requests";
 import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
@@ -25,6 +26,8 @@ export function createApplication(desktop: Desktop) {
 
   async function open() {
     await services.startAutomaticLocks();
+    // The page asks for it first of all. Until the browser has started, there is time to read it.
+    void quietly(services.requireAgentHost().history);
     await openWindow(services);
 
     // Nobody waits for what follows: the window is usable.

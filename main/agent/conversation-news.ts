@@ -5,9 +5,13 @@ import type {
   ConversationView,
 } from "../../common/conversations";
 
+/** Of texts in one answer, in characters. While the page receives more, it stands still. */
+const ROOM = 0x80000;
+
 /**
  * The page asks for the history after every turn. After some months that is more than can be sent
- * each time, so that chats which the page has already are only named.
+ * each time, so that chats which the page has already are only named, and the others come in
+ * several answers, the open one first.
  */
 export function createConversationNews() {
   const revisions = new WeakMap<ConversationView, number>();
@@ -23,13 +27,19 @@ export function createConversationNews() {
 
   return ({ activeId, conversations }: ConversationHistory, known: unknown): ConversationNews => {
     const pageHas = new Map(isPlainObject(known) ? Object.entries(known) : []);
-    return {
-      activeId,
-      conversations: conversations.map((conversation) => {
-        const { id } = conversation;
-        const revision = revisionOf(conversation);
-        return pageHas.get(id) === revision ? { id } : { ...conversation, revision };
-      }),
-    };
+    let room = ROOM;
+    let more = false;
+    const news = conversations.map((conversation) => {
+      const { id, turns } = conversation;
+      const revision = revisionOf(conversation);
+      if (pageHas.get(id) === revision) return { id };
+      if (id !== activeId && room <= 0) {
+        more = true;
+        return { ...conversation, turns: [] };
+      }
+      for (const { text } of turns) room -= text.length;
+      return { ...conversation, revision };
+    });
+    return { activeId, more, conversations: news };
   };
 }

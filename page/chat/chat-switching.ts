@@ -33,10 +33,17 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
     return chat;
   }
 
+  /** Right after the start, most of what was said there may still be on its way. */
+  const changeTo = (conversationId: string) =>
+    change(async () => {
+      await history.whenRead();
+      return vantor.agent.openChat({ conversationId });
+    });
+
   async function open(chat: ChatState): Promise<void> {
     // While another one is being opened, the one on show may still be wanted back.
     if (chat === panel.current && panel.opening === 0) return;
-    await change(() => vantor.agent.openChat({ conversationId: chat.id }));
+    await changeTo(chat.id);
   }
 
   return {
@@ -52,7 +59,7 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
     /** True when this conversation is on show now. */
     async ensureShown(conversationId: string): Promise<boolean> {
       if (panel.current?.id === conversationId) return true;
-      return (await change(() => vantor.agent.openChat({ conversationId })))?.id === conversationId;
+      return (await changeTo(conversationId))?.id === conversationId;
     },
     async remove(chat: ChatState): Promise<void> {
       if (chat.running) {

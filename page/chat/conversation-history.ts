@@ -23,6 +23,8 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   const known = new WeakMap<ChatState, ConversationView>();
   let isFirst = true;
   let lastRun: Promise<void> = Promise.resolve();
+  /** The window has shown what is here. */
+  let shown: Promise<unknown> = Promise.resolve();
 
   /** One run at a time; each waits for the one before it, however that ended. */
   function reconcileHistory(): Promise<void> {
@@ -31,9 +33,10 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   }
 
   async function update() {
+    await shown;
     const begun = new Map(panel.chats.map((chat) => [chat, chat.begun]));
-    const { activeId, conversations } = await vantor.agent.history();
     const atStart = isFirst;
+    const { activeId, conversations } = await vantor.agent.history({ openChatOnly: atStart });
     isFirst = false;
     const ended: RailRow[] = [];
     for (const conversation of conversations) {
@@ -53,6 +56,8 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     if (atStart) {
       hooks.primeRail(ended);
       if (activeId !== null) hooks.show(chatFor(panel, activeId));
+      shown = new Promise((settle) => requestIdleCallback(settle, { timeout: 1000 }));
+      reconcileHistory().catch(() => undefined);
     }
     hooks.redraw();
   }
@@ -119,7 +124,10 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     hooks.redraw();
   }
 
-  return { reconcileHistory, syncChatFromLedger, nameTurn: findMessage };
+  /** Settles when what was said in every chat is here. */
+  const whenRead = () => lastRun.catch(() => undefined);
+
+  return { reconcileHistory, whenRead, syncChatFromLedger, nameTurn: findMessage };
 }
 
 /** The stored reply may hold the beginning of what was heard already. */
