@@ -129,7 +129,7 @@ test("an unreadable vault is told, not offered as new", async () => {
 });
 
 test("adds a secret after checking its name, or a key file under any", async () => {
-  const { page, payloads } = await openSecurity("unlocked", [secret("TAKEN")]);
+  const { page, main, payloads } = await openSecurity("unlocked");
   const add = page.getByRole("button", { name: "Add key pair" });
   await add.click();
   const dialog = page.getByRole("dialog", { name: "Add key pair" });
@@ -138,14 +138,18 @@ test("adds a secret after checking its name, or a key file under any", async () 
   for (const [typed, problem] of [
     ["", "Enter a reference name."],
     ["a b", "Use letters, numbers, dots, dashes or underscores for the name."],
-    ["TAKEN", "A key pair named TAKEN already exists here."],
-    ["NEW", "Enter a value, or import a private key file."],
+    ["TAKEN", "Enter a value, or import a private key file."],
   ] as const) {
     await name.fill(typed);
     await save.click();
     await dialog.getByText(problem).waitFor();
   }
   await dialog.getByLabel("Value").fill("top secret");
+  // Another window was faster.
+  main.entries = [secret("TAKEN")];
+  await save.click();
+  await dialog.getByText("A key pair named TAKEN already exists here.").waitFor();
+  await name.fill("NEW");
   await save.click();
   await page.getByText("Created NEW.").waitFor();
   const put = { name: "NEW", scope: "global", description: "", value: "top secret" };

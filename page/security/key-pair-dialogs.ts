@@ -28,7 +28,7 @@ function referenceOf({ name, scope, projectId }: KeyringEntry): SecretReference 
 export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
   const { keyring } = vantor;
 
-  function openAdd(place: SecretPlace, scope: string, isTaken: (name: string) => boolean) {
+  function openAdd(place: SecretPlace, scope: string) {
     const name = textField(64);
     const description = textField(MAX_SECRET_DESCRIPTION);
     const value = valueField();
@@ -54,9 +54,14 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
         if (attachmentId !== undefined) {
           return saveKeyFile({ ...details, attachmentId, replace: false });
         }
-        const problem = nameProblem(reference, isTaken);
-        if (problem) return problem;
+        if (reference === "") return "Enter a reference name.";
+        if (!isSecretName(reference)) {
+          return "Use letters, numbers, dots, dashes or underscores for the name.";
+        }
         if (value.value === "") return "Enter a value, or import a private key file.";
+        if (await isTaken(place, reference)) {
+          return `A key pair named ${reference} already exists here. Choose another name, or use Replace on the existing one.`;
+        }
         await keyring.put({ ...details, value: value.value });
         value.value = "";
         onChanged(`Created ${reference}.`);
@@ -216,13 +221,11 @@ function sourceOf({ name, scope, projectId }: KeyringEntry) {
   return { name, fromScope: scope, ...(projectId !== null && { fromProjectId: projectId }) };
 }
 
-function nameProblem(name: string, isTaken: (name: string) => boolean): string | undefined {
-  if (name === "") return "Enter a reference name.";
-  if (!isSecretName(name)) {
-    return "Use letters, numbers, dots, dashes or underscores for the name.";
-  }
-  if (!isTaken(name)) return undefined;
-  return `A key pair named ${name} already exists here. Choose another name, or use Replace on the existing one.`;
+/** Asked anew: another window may have added it, and its value would be overwritten. */
+async function isTaken(place: SecretPlace, name: string): Promise<boolean> {
+  const projectId = place.scope === "project" ? place.projectId : null;
+  const entries = await vantor.keyring.list();
+  return entries.some((entry) => entry.name === name && entry.projectId === projectId);
 }
 
 function textField(maxLength: number, value = "") {

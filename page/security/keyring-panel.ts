@@ -7,6 +7,7 @@ import type {
 } from "../../common/keyring";
 import { el } from "../shell/element";
 import { settingsError } from "../shell/error-texts";
+import { createLatestRequest } from "../shell/latest-request";
 import { userText } from "../shell/user-text";
 import { createKeyPairDialogs, dependentsOf } from "./key-pair-dialogs";
 import {
@@ -59,6 +60,7 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
     isBusy: false,
     dependents: new Map<string, SecretDependent[]>(),
   };
+  const latestDependents = createLatestRequest();
   const dialogs = createKeyPairDialogs({ host: parts.dialogHost, onChanged: showChange });
 
   const shownEntries = () => entriesOfTab(state.tab, state.projects, state.entries);
@@ -70,6 +72,7 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
   async function take(status: KeyringStatus) {
     state.vault = status.state;
     onStatus(status);
+    paintControls();
     const isUnlocked = status.state === "unlocked";
     const entries = isUnlocked ? await keyring.list() : [];
     const summary = isUnlocked ? await security.summary().catch(() => undefined) : undefined;
@@ -93,10 +96,11 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
   async function reloadDependents() {
     if (state.vault !== "unlocked") return;
     const shown = shownEntries();
-    const answers = await Promise.all(shown.map(dependentsOf));
-    const before = shown.map((entry) => state.dependents.get(keyOf(entry))?.length ?? 0);
-    state.dependents = new Map(shown.map((entry, at) => [keyOf(entry), answers[at] ?? []]));
-    if (answers.some(({ length }, at) => length !== before[at])) drawList();
+    await latestDependents(Promise.all(shown.map(dependentsOf)), (answers) => {
+      const before = shown.map((entry) => state.dependents.get(keyOf(entry))?.length ?? 0);
+      state.dependents = new Map(shown.map((entry, at) => [keyOf(entry), answers[at] ?? []]));
+      if (answers.some(({ length }, at) => length !== before[at])) drawList();
+    });
   }
 
   function draw() {
@@ -217,8 +221,7 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
 
   function addKeyPair() {
     const scope = state.tab === GLOBAL_TAB ? "Global" : scopeText(state.tab, state.projects);
-    const names = shownEntries().map(({ name }) => name);
-    dialogs.openAdd(selectedPlace(), scope, (name) => names.includes(name));
+    dialogs.openAdd(selectedPlace(), scope);
   }
 
   async function importEnv() {
