@@ -15,6 +15,7 @@ test.each([
   ["1FOO=bar", undefined],
   ["FOO.BAR=bar", undefined],
   ["=bar", undefined],
+  ["export =bar", undefined],
   ["FOO", undefined],
 ])("reads %j", (line, value) => {
   const pairs = value === undefined ? [] : [{ name: "FOO", value }];

@@ -11,7 +11,7 @@ export function parseEnv(text: string): EnvPair[] {
     .flatMap((line) => {
       // A name is at most 128 characters long, the longest that the keyring takes.
       const [, name, value = ""] =
-        /^\s*(?:export\s+)?([A-Za-z_][\w-]{0,127})\s*=(.*)$/is.exec(line) ?? [];
+        /^\s*(?:export \s*|(?!export ))([A-Za-z_][\w-]{0,127})\s*=(.*)$/is.exec(line) ?? [];
       return name === undefined ? [] : [{ name, value: unquote(value.trim()) }];
     });
 }

@@ -185,6 +185,9 @@ function decrypt(key: Buffer, nonce: Buffer, body: Buffer): Buffer {
   }
 }
 
+/** As the vault writes it. */
+type SecretRecord = Omit<StoredSecret, "value"> & { value: string };
+
 function encodeSecrets(secrets: readonly StoredSecret[]): Buffer {
   const records = secrets.map(({ name, scope, projectId, description, value }) => ({
     ...{ name, scope, projectId, description },
@@ -197,25 +200,26 @@ function decodeSecrets(plaintext: Buffer): StoredSecret[] {
   try {
     const content: unknown = JSON.parse(plaintext.toString());
     if (!hasExactKeys(content, ["secrets"]) || !Array.isArray(content.secrets)) throw new Error();
-    const secrets = content.secrets.map(parseStoredSecret);
-    const identities = secrets.map(({ name, scope, projectId }) =>
+    const records = content.secrets.map(parseSecretRecord);
+    const identities = records.map(({ name, scope, projectId }) =>
       JSON.stringify([name, scope, projectId]),
     );
-    if (new Set(identities).size !== secrets.length) throw new Error();
-    return secrets;
+    if (new Set(identities).size !== records.length) throw new Error();
+    // Last: nobody would wipe the values of a list that is refused.
+    return records.map((record) => ({ ...record, value: Buffer.from(record.value) }));
   } catch {
     throw new VaultFormatError("unreadable");
   }
 }
 
-function parseStoredSecret(record: unknown): StoredSecret {
+function parseSecretRecord(record: unknown): SecretRecord {
   if (hasExactKeys(record, ["name", "scope", "projectId", "description", "value"])) {
     const { name, scope, projectId, description, value } = record;
     const isGlobal = scope === "global" && projectId === null;
     const isOfProject = scope === "project" && typeof projectId === "string";
     const isText = [name, description, value].every((text) => typeof text === "string");
     if (isText && (isGlobal || isOfProject)) {
-      return { ...(record as unknown as StoredSecret), value: Buffer.from(value as string) };
+      return record as unknown as SecretRecord;
     }
   }
   throw new Error();
