@@ -50,7 +50,7 @@ const SYNTAX_LIGHT: Record<SyntaxRole, string> = {
 const CHROME_DARK = {
   editor: "#14181d",
   gutter: "#14181d",
-  line_no: "#5d6772",
+  line_no: "#7b8590",
   current_line: "rgb(7 9 12 / 0.4)",
   sel_bg: "#34465a",
   caret: "#ffffff",
