@@ -5,6 +5,7 @@ import type {
   ProjectCapability,
 } from "../../common/project-access";
 import type { ProjectSummary } from "../../common/projects";
+import { showDirectionControls } from "../../common/text-direction";
 import { namedParts } from "../shell/named-parts";
 
 /** So long after a question has appeared, a click or Enter may be meant for what was there before. */
@@ -36,8 +37,8 @@ function installPrompts(dialog: HTMLDialogElement) {
     if (current) return;
     current = waiting.shift();
     if (!current) return;
-    fields.project.textContent = current.projectName;
-    fields.path.textContent = current.projectPath;
+    fields.project.textContent = showDirectionControls(current.projectName);
+    fields.path.textContent = showDirectionControls(current.projectPath);
     fields.access.textContent = REQUESTED_ACCESS[current.capability];
     for (const button of buttons) {
       const isForbidden = button.value === "always-allow" && !current.allowAlways;

@@ -17,7 +17,7 @@ export interface ScopeParts {
 }
 
 const NO_FILTER: CandidateFilter = { recent: false, search: "" };
-const MENU_WIDTH = 230;
+const MENU_WIDTH = 250;
 
 /** One opening of the dialog. Answers that arrive after it was closed find another one here. */
 function createSession(tab: ScopeTab) {
