@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { openAgentHost } from "../../test/agent-host-stage";
@@ -286,4 +288,19 @@ test("what ran when Vantor was killed is interrupted, and nothing else is lost",
   const states = (await next.jobs.list(project?.id ?? "")).map(({ state }) => state);
   expect(states).toEqual(["unknown", "succeeded"]);
   await jobs.idle();
+});
+
+test("quitting before the stores are read leaves them as they are", async () => {
+  const { folder, userDataRoot, send, settled, host } = await openAgentHost();
+  await send("ask", { say: "Kept" });
+  await settled();
+  await host.stopAll();
+  const stores = () =>
+    ["conversations.json", "jobs.json"].map((name) =>
+      readFileSync(join(userDataRoot, name), "utf8"),
+    );
+  const before = stores();
+  const next = await openAgentHost({ folder, projects: [] });
+  await next.host.stopAll();
+  expect(stores()).toEqual(before);
 });

@@ -37,7 +37,7 @@ export function createConversationLedger(userDataRoot: string) {
   const documentOf = createListDocument<Conversation>("conversations");
   const serialize = ({ activeId, conversations }: Ledger) =>
     documentOf({ activeId }, conversations);
-  const file = createStateFile({ path, current, serialize });
+  const file = createStateFile({ path, current: () => ledger && current(), serialize });
   let ledger: Ledger | undefined;
   let loading: Promise<void> | undefined;
   /** Lines of replies that are not yet in the ledger, by conversation. */

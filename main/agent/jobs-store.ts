@@ -52,7 +52,7 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   const documentOf = createListDocument<Job>("jobs", inFileOrder);
   const file = createStateFile<Jobs>({
     path,
-    current: () => jobs ?? [],
+    current: () => jobs,
     serialize: (all) => documentOf({}, all),
     ...(onChange && { onSaved: onChange }),
   });

@@ -6,8 +6,11 @@ const SOON_MS = 250;
 
 interface StateFileOptions<S> {
   path: string;
-  /** The state that counts now. Never changed in place: the same object means the same content. */
-  current(): S;
+  /**
+   * The state that counts now; nothing before it is loaded. Never changed in place: the same object
+   * means the same content.
+   */
+  current(): S | undefined;
   serialize(state: S): Uint8Array;
   onSaved?(): void;
 }
@@ -30,7 +33,7 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
     nextWrite ??= inTurn(async () => {
       nextWrite = undefined;
       const state = current();
-      if (state === saved) return;
+      if (!state || state === saved) return;
       await writeAtomicFile(path, serialize(state), { soleWriter: true });
       saved = state;
       onSaved?.();
