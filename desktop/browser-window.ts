@@ -125,6 +125,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       state.hasLoaded = true;
       resolve();
     });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.unreachableUrl === url.href) reject(new Error("The window's page can't be loaded"));
+    });
     listeners.closed.push(() => reject(new Error("The window closed before its page had loaded")));
   });
   // Whoever opened the window may have stopped waiting.
