@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -47,6 +47,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
   const userData = join(home, "Vantor Dev");
   await rm(join(userData, "browser", "DevToolsActivePort"), { force: true });
+  // Else downloads would land among the developer's own.
+  await writeFile(join(home, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${join(home, "Downloads")}"\n`);
 
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
   const child = spawn(process.execPath, ["--enable-source-maps", join(out, "main", program)], {
