@@ -139,6 +139,17 @@ test.each<[string, string, object]>([
   },
 );
 
+test("the files of a message that no agent got wait for the next one", async () => {
+  const { main, page } = stage;
+  main.attachments = [file];
+  main.answers["vantor:composer:pick"] = () => [file];
+  await page.click("#agent-attach");
+  await expect.poll(() => stage.look()).toMatchObject({ tiles: ["notes.txt"] });
+  const refused: Report[] = [...accepted, ["text", "Project access was denied."]];
+  await sendAndHear("Hi", [...refused, ["status", "Failed"], "answer"], status(id));
+  await expect.poll(() => stage.look()).toMatchObject({ draft: "", tiles: ["notes.txt"] });
+});
+
 test("messages that are refused while the user writes on come back one after the other", async () => {
   const { main, page } = stage;
   let refuse = () => {};
@@ -262,6 +273,33 @@ test.each([false, true])(
         ...{ title: "Chat e", badge: "Working", draft: "" },
         transcript: ["> Old", "Old reply", "> New", "One Two"],
       });
+  },
+);
+
+test.each([false, true])(
+  "the window follows a plan to another provider, unless the user has left (%s)",
+  async (hasLeft) => {
+    const { main, page } = stage;
+    const next = chatId("d").replace("4000", hasLeft ? "4001" : "4002");
+    const other = next.replace("4", "5");
+    const plan = {
+      rootId: "root",
+      relativePath: "plans/draft/a.plan.md",
+      status: "draft",
+    } as const;
+    main.status = status(id, { planCta: plan });
+    await sendAndHear("Plan it", ["answer", ...accepted, ...completed]);
+    main.answers["vantor:agent:newChat"] = () => status(other);
+    main.answers["vantor:agent:build-plan"] = async () => {
+      if (hasLeft) await page.click("#chats-new");
+      main.history = { activeId: next, conversations: [stored(next)] };
+      return status(next, { state: "running" });
+    };
+    await page.click("#agent-plan >> text=Execute");
+    const expected = hasLeft
+      ? { title: "New Chat", canStop: false }
+      : { title: "Chat d", canStop: true };
+    await expect.poll(() => stage.look()).toMatchObject(expected);
   },
 );
 

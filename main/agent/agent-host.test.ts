@@ -242,6 +242,44 @@ test("a chat goes on as a new one when the user has chosen another provider", as
   expect(conversations.map(({ providerId }) => providerId)).toEqual(["openai-chatgpt", "cursor"]);
 });
 
+test("the chat that the user opens last is the one that counts", async () => {
+  const { folder, host, agent, settled } = await openAgentHost();
+  await host.send({ mode: "ask", text: "Hello" });
+  await settled();
+
+  // While the message is looked at, which is to go on with another provider.
+  agent.choose("cursor");
+  const sent = host.send({ mode: "ask", text: "Go on" });
+  const { conversationId: opened } = host.newChat();
+  expect((await sent).conversationId).not.toBe(opened);
+  expect(host.status().conversationId).toBe(opened);
+  await settled();
+
+  // While the chat is being deleted.
+  const deleted = host.deleteChat({ conversationId: opened });
+  expect(host.status().conversationId).not.toBe(opened);
+  await deleted;
+
+  // While the stored chats are read.
+  const next = await openAgentHost({ folder, projects: [] });
+  const history = next.host.history();
+  const { conversationId: begun } = next.host.newChat();
+  await history;
+  expect(next.host.status().conversationId).toBe(begun);
+});
+
+test("a message that is still looked at when Vantor quits reaches no agent", async () => {
+  const pause = createPause();
+  const { host, agent, told } = await openAgentHost({
+    inputs: { safeguardTurn: () => pause.here({ protectedMaterial: false, override: false }) },
+  });
+  const sent = host.send({ mode: "execute", text: "Hello" });
+  await host.stopAll();
+  pause.goOn();
+  await expect(sent).rejects.toThrow("quitting");
+  expect([agent.turns, told()]).toEqual([[], []]);
+});
+
 test("a held message goes out only when the user insists on that very one", async () => {
   const protectedMaterial = { protectedMaterial: true, override: false };
   const { host, agent, settled } = await openAgentHost({

@@ -50,7 +50,8 @@ export function createAgentHost(input: AgentHostInputs) {
     ...{ input, appTree, lanes, ledger, events, send, recovered },
   });
   const followingUp = new Set<string>();
-  let adoptedStoredChat = false;
+  /** By the user, or the one that was open last time. */
+  let isChatChosen = false;
 
   lanes.ensure(active.id);
 
@@ -116,6 +117,7 @@ export function createAgentHost(input: AgentHostInputs) {
 
   function open(conversationId: string): AgentStatus {
     if (conversationId !== active.id) safeguard.release();
+    isChatChosen = true;
     active.id = conversationId;
     lanes.ensure(conversationId);
     void quietly(() => ledger.noteActive(conversationId));
@@ -125,11 +127,13 @@ export function createAgentHost(input: AgentHostInputs) {
   async function deleteChat(payload: unknown): Promise<AgentStatus> {
     const conversationId = parseOpenChat(payload);
     if (lanes.isBusy(conversationId)) throw new Error("Stop this chat before deleting it.");
-    await ledger.noteDeleted(conversationId);
+    const deleted = ledger.noteDeleted(conversationId);
+    // At once: nothing can be sent to the deleted chat any more.
     if (conversationId === active.id) {
       active.id = randomUUID();
       lanes.ensure(active.id);
     }
+    await deleted;
     return statusOf(active.id);
   }
 
@@ -137,8 +141,8 @@ export function createAgentHost(input: AgentHostInputs) {
     const { activeId, conversations } = await ledger.history();
     for (const { id } of conversations) lanes.ensure(id);
     // Only the first look says where the user left off; a turn elsewhere must not move them.
-    if (!adoptedStoredChat) {
-      adoptedStoredChat = true;
+    if (!isChatChosen) {
+      isChatChosen = true;
       active.id = activeId ?? active.id;
     }
     const isListed = conversations.some(({ id }) => id === active.id);
@@ -242,7 +246,7 @@ export function createAgentHost(input: AgentHostInputs) {
 
     /** For quitting: every turn ends at once and in silence, and what was said is written. */
     async stopAll(): Promise<void> {
-      for (const turn of lanes.runningTurns()) lanes.end(turn);
+      lanes.close();
       for (const provider of Object.values(providers)) void quietly(() => provider.cancel());
       await quietly(ledger.flush);
       await quietly(() => input.jobs?.idle());

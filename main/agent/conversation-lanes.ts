@@ -78,6 +78,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   /** Goes up with the beginning and with the end of each turn, so that no id comes twice. */
   const generations = new Map<string, number>();
   const closers = new WeakMap<Turn, () => void>();
+  let isClosed = false;
 
   function ensure(conversationId: string): ConversationLane {
     const known = lanes.get(conversationId);
@@ -108,6 +109,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   }
 
   function accept(conversationId: string, start: TurnStart): Turn {
+    if (isClosed) throw new Error("Vantor is quitting.");
     const { turn, close } = openTurn(conversationId, nextGeneration(conversationId), start);
     closers.set(turn, close);
     Object.assign(ensure(conversationId), { turn, mode: turn.mode });
@@ -125,17 +127,26 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
     return true;
   }
 
+  const runningTurns = () => [...lanes.values()].flatMap(({ turn }) => turn ?? []);
+
+  /** Ends every turn and lets no other begin. */
+  function close(): void {
+    isClosed = true;
+    for (const turn of runningTurns()) end(turn);
+  }
+
   return {
     ensure,
     lane: (conversationId: string) => lanes.get(conversationId),
     isRunning,
     /** Also while a message is only being looked at. */
     isBusy,
-    runningTurns: () => [...lanes.values()].flatMap(({ turn }) => turn ?? []),
+    runningTurns,
     isCurrent: (turn: Turn) => lanes.get(turn.conversationId)?.turn === turn,
     reserve,
     accept,
     end,
+    close,
   };
 }
 

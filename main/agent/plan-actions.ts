@@ -72,11 +72,9 @@ export function createPlanActions(parts: PlanActionParts) {
     if (project?.id !== rootId) throw new Error("Focus the project that owns this plan.");
 
     const path = await appTree.setPlanStatus(relativePath, "in_progress");
-    const plan: PlanExecution = { path, settled: false };
     inFlight.add(path);
     try {
-      await ledger.assignLastPlan(conversationId, path);
-      return await start(plan, conversationId);
+      return await start({ path, settled: false }, conversationId);
     } finally {
       inFlight.delete(path);
     }
@@ -89,6 +87,7 @@ export function createPlanActions(parts: PlanActionParts) {
     const text = buildApprovedPlanPrompt(appTree.planAbsolutePath(plan.path));
     let result: SendResult;
     try {
+      await ledger.assignLastPlan(conversationId, plan.path);
       result = await send({ mode: "execute", text }, { conversationId, plan });
     } catch (error) {
       const problem = await park(plan, conversationId);

@@ -42,6 +42,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       await record(turn, message, project);
       const work = await handOver(turn, message, prepared, launch);
       turn.signal.throwIfAborted();
+      input.attachments?.commit(message.text);
       events.tell(conversationId, "status", "Provider running");
       beginJob(turn, message, prepared);
       void quietly(() => follow(turn, work));
@@ -69,7 +70,6 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
           text,
         }),
       ]);
-      input.attachments?.commit(text);
     } catch (error) {
       console.warn("A message could not be written down", error);
       throw new TurnRefusal("Failed");

@@ -58,7 +58,7 @@ export function createTurnStart(parts: TurnStartParts) {
    */
   async function accept(
     { mode, text: typedText }: AgentSendRequest,
-    { conversationId: meant, continueHeld = false, plan }: SendOptions,
+    { continueHeld = false, plan }: SendOptions,
     place: { conversationId: string },
   ): Promise<AcceptedMessage | undefined> {
     const asked = place.conversationId;
@@ -76,14 +76,14 @@ export function createTurnStart(parts: TurnStartParts) {
     if (next) {
       place.conversationId = await moveTo(next, asked, project);
       text = await withAttachments(place.conversationId, typedText);
-      // The window follows a message that was meant for whichever chat is open.
-      if (meant === undefined || active.id === asked) active.id = place.conversationId;
     }
     const { conversationId } = place;
     if (plan) {
       plan.conversationId = conversationId;
       await ledger.assignLastPlan(conversationId, plan.path);
     }
+    // The window follows, unless the user has opened another chat meanwhile.
+    if (active.id === asked) active.id = conversationId;
     const providerId = chooseProvider(input.providers, launch, ledger.providerId(conversationId));
 
     // From here to the end of the function nothing waits: the turn begins as a whole.

@@ -76,6 +76,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   });
   const submission = createTurnSubmission(panel, {
     ...{ turnLife, history, heldTurns, redraw, show },
+    refreshAttachments: () => void attachments.refresh(),
     onSubmit: ({ id }) => approvals.clearNotices(id),
   });
   const answers = createAgentAnswers(panel, submission);
@@ -119,7 +120,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     projectName: hooks.projectName,
     showPlanDocument: hooks.showPlanDocument,
     applyStatus: turnLife.applyStatus,
-    execute: async () => panel.current && turnLife.runAgent(panel.current, vantor.agent.buildPlan),
+    execute: async () => panel.current && submission.carryOutPlan(panel.current),
     showHint(text) {
       hint.setText(text);
       redraw();

@@ -18,6 +18,7 @@ interface SubmissionParts {
   heldTurns: HeldTurns;
   redraw(): void;
   show(chat: ChatState): void;
+  refreshAttachments(): void;
   /** The user begins something new there. */
   onSubmit(chat: ChatState): void;
 }
@@ -62,8 +63,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           heldTurns.clear();
           if (status.conversationId !== chat.id) {
             takeBack({ withStatus: true, keepComposer: true });
-            await moveTo(status.conversationId, message.text);
-          } else accepted(chat);
+            await moveTo(chat, status.conversationId, message.text);
+          } else accepted(chat, status);
         }
         return status;
       },
@@ -72,8 +73,10 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     return isDone ? outcome : "failed";
   }
 
-  function accepted(chat: ChatState) {
+  function accepted(chat: ChatState, { state }: AgentStatus) {
     for (const turn of chat.turns) turn.isPending = false;
+    // When no agent got the message, its files wait for the next one.
+    if (state === "idle") parts.refreshAttachments();
   }
 
   /** Answers how to make it undone. */
@@ -108,7 +111,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   }
 
   /** The conversation goes on as another one, with another provider. */
-  async function moveTo(conversationId: string, text: string) {
+  async function moveTo(from: ChatState, conversationId: string, text: string) {
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
     if (!pendingUserShown) beginTurn(chat, text);
     // Its events may have come already, and then they know better.
@@ -117,7 +120,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       chat.running = true;
       chat.isExpected = true;
     }
-    show(chat);
+    if (from === panel.current) show(chat);
   }
 
   /** Ends the running turn with the next message. */
@@ -148,10 +151,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
         hold(chat, message);
       } else {
         heldTurns.clear();
-        if (status.conversationId === chat.id) chat.activeTurn = chat.turns.at(-1) ?? null;
-        else {
+        if (status.conversationId === chat.id) {
+          chat.activeTurn = chat.turns.at(-1) ?? null;
+          accepted(chat, status);
+        } else {
           takeBack(true);
-          await moveTo(status.conversationId, text);
+          await moveTo(chat, status.conversationId, text);
         }
       }
       turnLife.applyStatus(status);
@@ -173,5 +178,16 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     await deliver(chat, held, () => vantor.agent.safeguardContinue({ conversationId, mode, text }));
   }
 
-  return { submit, deliver, continueHeld };
+  function carryOutPlan(chat: ChatState): Promise<boolean> {
+    return turnLife.runAgent(chat, async () => {
+      const status = await vantor.agent.buildPlan();
+      if (status.conversationId !== chat.id) {
+        const next = await history.syncChatFromLedger(status.conversationId, "");
+        if (chat === panel.current) show(next.chat);
+      }
+      return status;
+    });
+  }
+
+  return { submit, deliver, continueHeld, carryOutPlan };
 }
