@@ -268,6 +268,15 @@ test("the chat that the user opens last is the one that counts", async () => {
   expect(next.host.status().conversationId).toBe(begun);
 });
 
+test("a message that is called off while it is looked at reaches no agent", async () => {
+  const { host, agent, told } = await openAgentHost();
+  const sent = host.send({ mode: "execute", text: "Hello" });
+  host.cancel();
+  expect(await sent).toMatchObject({ state: "idle" });
+  expect(told()).toEqual(["status: Turn accepted", ...CANCELLED]);
+  expect(agent.turns).toEqual([]);
+});
+
 test("a message that is still looked at when Vantor quits reaches no agent", async () => {
   const pause = createPause();
   const { host, agent, told } = await openAgentHost({

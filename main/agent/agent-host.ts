@@ -86,6 +86,7 @@ export function createAgentHost(input: AgentHostInputs) {
   function cancel(conversationId: string): AgentStatus {
     const turn = lanes.lane(conversationId)?.turn;
     if (turn) ends.cancel(turn);
+    else lanes.callOff(conversationId);
     return statusOf(conversationId);
   }
 

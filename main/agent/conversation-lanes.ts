@@ -73,8 +73,8 @@ export type ConversationLanes = ReturnType<typeof createConversationLanes>;
  */
 export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   const lanes = new Map<string, ConversationLane>();
-  /** A message is being looked at, but not accepted yet. */
-  const reserved = new Set<string>();
+  /** A message is being looked at, but not accepted yet. True when the user has called it off. */
+  const reserved = new Map<string, boolean>();
   /** Goes up with the beginning and with the end of each turn, so that no id comes twice. */
   const generations = new Map<string, number>();
   const closers = new WeakMap<Turn, () => void>();
@@ -99,13 +99,24 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   const isBusy = (conversationId: string) =>
     isRunning(conversationId) || reserved.has(conversationId);
 
-  /** Keeps a second message out until the first is accepted or turned down. */
-  function reserve(conversationId: string): () => void {
+  /**
+   * Keeps a second message out until the first is accepted or turned down. The answer ends that, and
+   * tells whether the user has called the message off meanwhile.
+   */
+  function reserve(conversationId: string): () => boolean {
     if (isBusy(conversationId)) {
       throw new Error("That conversation is already working.");
     }
-    reserved.add(conversationId);
-    return () => reserved.delete(conversationId);
+    reserved.set(conversationId, false);
+    return () => {
+      const isCalledOff = reserved.get(conversationId) === true;
+      reserved.delete(conversationId);
+      return isCalledOff;
+    };
+  }
+
+  function callOff(conversationId: string): void {
+    if (reserved.has(conversationId)) reserved.set(conversationId, true);
   }
 
   function accept(conversationId: string, start: TurnStart): Turn {
@@ -144,6 +155,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
     runningTurns,
     isCurrent: (turn: Turn) => lanes.get(turn.conversationId)?.turn === turn,
     reserve,
+    callOff,
     accept,
     end,
     close,

@@ -38,6 +38,7 @@ export function createTurnStart(parts: TurnStartParts) {
     const place = { conversationId: options.conversationId ?? active.id };
     const release = lanes.reserve(place.conversationId);
     let accepted: AcceptedMessage | undefined;
+    let isCalledOff = false;
     try {
       accepted = await accept(request, options, place);
     } catch (failure) {
@@ -45,9 +46,10 @@ export function createTurnStart(parts: TurnStartParts) {
       ends.refuseMessage(place.conversationId, failure);
       return place;
     } finally {
-      release();
+      isCalledOff = release();
     }
     if (!accepted) return { ...place, held: true };
+    if (isCalledOff) ends.cancel(accepted.turn);
     await runTurn(accepted);
     return place;
   }

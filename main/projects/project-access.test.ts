@@ -111,6 +111,14 @@ test("shows one prompt to everybody who asks the same", async () => {
   expect(prompts).toHaveLength(1);
 });
 
+test("asks nothing for a turn that ended while the policy was read", async () => {
+  const { authorize, finishTurn, prompts } = setUp();
+  const outcome = authorize(request, "read");
+  finishTurn("c", 1);
+  expect(await outcome).toBe(false);
+  expect(prompts).toEqual([]);
+});
+
 test("takes access back, also from the turn that is being answered", async () => {
   const { ask, authorize, revoke, revoked, prompts, status, isAuthorized } = setUp();
   await ask("always-allow");

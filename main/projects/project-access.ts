@@ -73,6 +73,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   let loading: Promise<Map<string, ProjectAccessGrant>> | undefined;
   const allowedOnce = new Map<string, TurnAccess>();
   const pending = new Map<string, PendingPrompt>();
+  /** The newest turn of each conversation that is over. */
+  const finished = new Map<string, number>();
   /** Counts up with every revoke: an answer to an earlier prompt no longer counts. */
   const revokes = new Map<string, number>();
 
@@ -126,6 +128,7 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     if (open) return open.outcome;
 
     const { conversationId, turnId, projectId } = request;
+    if (turnId <= (finished.get(conversationId) ?? 0)) return false;
     const access = { conversationId, turnId, projectId, capability };
     const requestId = input.requestId();
     const outcome = ask(request, access, requestId, decision === "allow")
@@ -195,8 +198,10 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     authorize,
     /** The same question without asking the user. */
     isAuthorized,
-    finishTurn: (conversationId: string, turnId: number) =>
-      drop((access) => access.conversationId === conversationId && access.turnId === turnId),
+    finishTurn(conversationId: string, turnId: number): void {
+      finished.set(conversationId, turnId);
+      drop((access) => access.conversationId === conversationId && access.turnId === turnId);
+    },
     status,
     revoke,
   };
