@@ -50,7 +50,8 @@ function holdsToken(word: string): boolean {
   // Keys and tokens are written in these characters; source code and patterns use others between.
   if (!(word.match(/[\w+/=.~-]{32,}/g) ?? []).some(isRandom)) return false;
   const bare = word.replace(/^[^A-Za-z0-9]+|[^A-Za-z0-9]+$/g, "");
-  return !isOrdinaryId(bare) && !isOrdinaryLink(bare);
+  const isPicture = /\bdata:(?:image|font)\//.test(word);
+  return !isPicture && !isOrdinaryId(bare) && !isOrdinaryLink(bare);
 }
 
 function isRandom(token: string): boolean {
@@ -63,27 +64,45 @@ function isRandom(token: string): boolean {
   );
 }
 
-/** Long names, paths and links. One random text in a hundred has as many letters in a row. */
+/** Long names, paths and links. One random text in a hundred looks like them. */
 function isMadeOfWords(token: string): boolean {
   const words = token.match(/[a-z]{4,}/g) ?? [];
-  return words.join("").length >= 0.35 * token.length;
+  return (
+    words.join("").length >= 0.35 * token.length ||
+    token.split(/[/._-]/).every((piece) => /^\d*[A-Za-z]{0,12}\d*$/.test(piece))
+  );
 }
 
 /** An assigned value that is not just a word or a number. */
-export function liveLookingValue(value: string): boolean {
+export function liveLookingValue(assigned: string): boolean {
+  // What follows belongs to a link in Markdown, or to a function's type.
+  const value = assigned.replace(/\)\]\(.*$|\):$/, "");
   const classes = [/[a-z]/, /[A-Z]/, /[0-9]/, /[^A-Za-z0-9_-]/];
   return (
     value.length >= 12 &&
     classes.filter((pattern) => pattern.test(value)).length >= 3 &&
     !obviousPlaceholder(value) &&
     !isOrdinaryId(value) &&
-    !isSourceCode(value)
+    !SOURCE_CODE.some((pattern) => pattern.test(value)) &&
+    !isPath(value)
   );
 }
 
-/** A template's gap, or names and brackets without a digit: `entry.getPassword()`. */
-function isSourceCode(value: string): boolean {
-  return /^\$\{[^}]+\}|^[A-Za-z_$.?:()[\]<>{}|]+$/.test(value);
+/** One random password in a hundred looks like one of these. */
+const SOURCE_CODE = [
+  // A template's gap, and a pattern.
+  /^`?\$\{[^}]+\}|^\/.+\/[a-z]*$/,
+  // Names and brackets without a digit: `entry.getPassword()`.
+  /^[A-Za-z_$.?:()[\]<>{}|]+$/,
+  // A call or an item: `str(uuid4())`, `z.string().min(8)`, `tokens[0]`.
+  /^[\w$.]+\(.*\)$|^\W?(?=[\w$.:>-]*[([])[\w$.:>-]*?[a-z]{4}/,
+  // `this->secret1`, and the second half of `Token::Reader2`.
+  /^\w+->|^:[A-Za-z]{6}/,
+];
+
+/** The place of a key, like `~/.ssh/id_ed25519`. */
+function isPath(value: string): boolean {
+  return /^(?:~|\.\.?)?\/[\w.-]+\//.test(value) && !value.split("/").some(liveLookingValue);
 }
 
 /** Record ids and digests. */

@@ -76,7 +76,7 @@ const DETECTORS: readonly Detector[] = [
   { id: "content.connection_string", trace: /:\/\/[^\s/:]+:/, find: credentialUrls },
   byPattern(
     "content.named_secret",
-    /(?:api[_-]?key|client[_-]?secret|private[_-]?key|access[_-]?key|secret|token|password|passwd)\s*[=:]\s*["']?([^\s"';,]+)/gi,
+    /(?:api[_-]?key|client[_-]?secret|private[_-]?key|access[_-]?key|secret|token|password|passwd)\s*(?::?=>?|:)\s*["']?([^\s"';,]+)/gi,
     "word",
     liveLookingValue,
   ),
@@ -84,6 +84,13 @@ const DETECTORS: readonly Detector[] = [
   byPattern("content.jwt", /(?<![\w-])e[wy][\w-]{8,}\.[\w-]{10,}\.[\w-]{16,}/g),
   // Escapes count: "\/" is how some write the "/" of a token.
   { id: HIGH_ENTROPY, trace: /[\w+/=.~\\-]{32}/, find: highEntropyLiterals },
+  // What a header carries is a token, even if it is short or doesn't look random.
+  byPattern(
+    HIGH_ENTROPY,
+    /["'`](?:authorization:\s*\w+|bearer)\s+([\w+/=.~-]{16,})/gi,
+    "value",
+    (value) => /\d/.test(value) && notPlaceholder(value) && !highEntropyValue(value),
+  ),
 ];
 
 export const CREDENTIAL_TRACES: readonly RegExp[] = DETECTORS.map(({ trace }) => trace);
@@ -143,17 +150,23 @@ function splitLines(text: string): string[] {
 
 const URL_SCHEME = /(?:https?|postgres(?:ql)?|mysql|mongodb(?:\+srv)?|redis|amqps?):\/\//gi;
 
+/** A port or a template's gap: `http://localhost:8080/@fs/`, `mysql://${user}:${password}@db`. */
+const NO_PASSWORD =
+  /\d{1,5}[/?#"'`)]|[$#]?\{[^@]{1,200}\}[/?#"'`)@]|(?:\$[A-Z_]{1,99}|\$[a-z_]{1,99}|<[^@]{1,99}>|%s)@/y;
+
 /** `scheme://user:password@host`, up to the next blank. */
 function* credentialUrls(line: string): Generator<Match> {
   for (const { 0: word, index } of line.matchAll(/\S+/g)) {
+    let at = -1;
     for (const scheme of word.matchAll(URL_SCHEME)) {
       const user = /[^/:]+:/y;
       user.lastIndex = scheme.index + scheme[0].length;
       if (!user.test(word)) continue;
-      const at = word.indexOf("@", user.lastIndex);
+      if (at < user.lastIndex) at = word.indexOf("@", user.lastIndex);
       // Nor is there one for any later scheme of this word.
       if (at < 0 || at === word.length - 1) break;
-      if (at === user.lastIndex) continue;
+      NO_PASSWORD.lastIndex = user.lastIndex;
+      if (at === user.lastIndex || NO_PASSWORD.test(word)) continue;
       const value = word.slice(scheme.index);
       const start = index + scheme.index;
       if (notPlaceholder(value)) yield { value, start, end: index + word.length, hides: "value" };
