@@ -9,8 +9,6 @@ export async function chooseInFileDialog(page: Page, path: string): Promise<void
   await expect.poll(() => findButton(session, "accept")).toBeDefined();
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(path);
-  await page.keyboard.press("Enter");
-  await page.waitForTimeout(200);
   const [x = 0, y = 0] = (await findButton(session, "accept")) ?? [];
   await page.mouse.click(x + 5, y + 5);
   await expect.poll(() => findButton(session, "accept")).toBeUndefined();

@@ -34,19 +34,21 @@ export function showFileDialog(
       entryTemplate: part<HTMLTemplateElement>("template").content,
       multiple: request.multiple,
       onSelection(entry) {
+        if (entry) parts.path.value = state.listing.path;
         if (request.kind === "save" && entry && !entry.directory) parts.name.value = entry.name;
         paintAccept();
       },
       onOpen({ name, directory }) {
         if (directory) void visit(fullPath(name));
-        else accept();
+        else void accept();
       },
-      onAccept: accept,
+      onAccept: () => void accept(),
       onLeave: goUp,
     });
 
     part("h2").textContent = request.title;
     parts.accept.textContent = request.button;
+    parts.path.value = request.folder;
     parts.name.value = request.name;
     parts.showHidden.checked = request.showHidden;
     part(".name-row").hidden = request.kind !== "save";
@@ -62,19 +64,17 @@ export function showFileDialog(
       }),
     );
 
-    const fullPath = (name: string) => {
-      const { path, separator } = state.listing;
-      return path.endsWith(separator) ? path + name : path + separator + name;
-    };
+    const fullPath = (name: string) => pathIn(state.listing, name);
 
-    async function visit(path: string, mark?: string) {
+    /** True when the folder is shown now. */
+    async function visit(path: string, mark?: string): Promise<boolean> {
       state.visit += 1;
       const own = state.visit;
       const listing = await listFolder(path);
-      if (own !== state.visit) return;
+      if (own !== state.visit) return false;
       if (listing.error) {
         parts.note.textContent = listing.error;
-        return;
+        return false;
       }
       state.listing = listing;
       files.clearSelection();
@@ -83,6 +83,7 @@ export function showFileDialog(
         place.ariaCurrent = String(place.title === listing.path);
       }
       drawList(mark);
+      return true;
     }
 
     function drawList(mark?: string) {
@@ -98,14 +99,19 @@ export function showFileDialog(
       files.show(entries, mark);
     }
 
+    /** Also a path that nobody has confirmed with Enter is what the user means. */
+    const isPathTyped = () => parts.path.value !== state.listing.path;
+
     function paintAccept() {
-      parts.accept.disabled =
+      const isNothingChosen =
         request.kind === "save"
           ? parts.name.value.trim() === ""
           : request.kind === "open" && files.selectedNames().length === 0;
+      parts.accept.disabled = isNothingChosen && !isPathTyped();
     }
 
-    function accept() {
+    async function accept() {
+      if (isPathTyped() && !(await visitTyped(parts.path.value))) return;
       if (request.kind === "save") {
         void acceptName();
         return;
@@ -125,12 +131,12 @@ export function showFileDialog(
       const name = parts.name.value.trim();
       if (name === "") return;
       if (name.includes("/") || name.includes(state.listing.separator)) {
-        await visitTyped(name.startsWith("/") ? name : fullPath(name));
+        await visitTyped(name);
         return;
       }
       // Somebody may have written it since the folder was shown.
       const { entries } = await listFolder(state.listing.path);
-      const existing = entries.find((entry) => entry.name === name);
+      const existing = entries.find((entry) => isSameName(entry.name, name));
       if (existing?.directory) void visit(fullPath(name));
       else if (!existing || (await askReplace(name))) finish([fullPath(name)]);
     }
@@ -141,8 +147,12 @@ export function showFileDialog(
       close();
     }
 
-    /** A folder is entered; a file is chosen, or named where a new one is to be saved. */
-    async function visitTyped(path: string) {
+    /**
+     * A folder is entered; a file is chosen, or named where a new one is to be saved. True when it
+     * was a folder.
+     */
+    async function visitTyped(typed: string): Promise<boolean> {
+      const path = /^(?:[/\\~]|[a-z]:)/i.test(typed) ? typed : fullPath(typed);
       const trimmed = path.length > 1 ? path.replace(/[/\\]+$/, "") : path;
       const at = Math.max(trimmed.lastIndexOf("/"), trimmed.lastIndexOf("\\"));
       const folder = trimmed.slice(0, at) || trimmed.slice(0, at + 1);
@@ -151,15 +161,17 @@ export function showFileDialog(
       const entry = above?.entries.find((each) => each.name === name);
       if (!above || above.error || !entry || entry.directory) {
         const isNew = request.kind === "save" && above && !above.error && !entry;
-        await visit(isNew ? folder : trimmed);
-        if (isNew) parts.name.value = name;
+        const isShown = await visit(isNew ? folder : trimmed);
+        if (!isNew) return isShown;
+        parts.name.value = name;
       } else if (request.kind === "open") {
-        finish([path]);
+        finish([pathIn(above, name)]);
       } else {
         await visit(folder, name);
         if (request.kind === "save") parts.name.value = name;
       }
       paintAccept();
+      return false;
     }
 
     /** Puts the rest of the first folder that fits behind what was typed, selected. */
@@ -187,6 +199,7 @@ export function showFileDialog(
     }
 
     parts.path.addEventListener("input", (event) => {
+      paintAccept();
       if ((event as InputEvent).inputType === "insertText") void completePath();
     });
     parts.path.addEventListener("keydown", (event) => {
@@ -200,7 +213,7 @@ export function showFileDialog(
     });
     parts.name.addEventListener("input", paintAccept);
     parts.name.addEventListener("keydown", (event) => {
-      if (event.key === "Enter") accept();
+      if (event.key === "Enter") void accept();
     });
     parts.filter.addEventListener("change", () => drawList());
     parts.showHidden.addEventListener("change", () => drawList());
@@ -213,7 +226,7 @@ export function showFileDialog(
     });
     part(".up").addEventListener("click", goUp);
     part(".cancel").addEventListener("click", close);
-    parts.accept.addEventListener("click", accept);
+    parts.accept.addEventListener("click", () => void accept());
 
     void visit(request.folder);
     if (request.kind === "save") {
@@ -224,6 +237,16 @@ export function showFileDialog(
       parts.list.focus();
     }
   });
+}
+
+function pathIn({ path, separator }: FolderListing, name: string) {
+  return path.endsWith(separator) ? path + name : path + separator + name;
+}
+
+/** Outside Linux a file is usually found by its name in any letter case, and would be replaced. */
+function isSameName(one: string, other: string) {
+  if (navigator.platform.startsWith("Linux")) return one === other;
+  return one.normalize().toLowerCase() === other.normalize().toLowerCase();
 }
 
 function askReplace(name: string): Promise<boolean> {
