@@ -145,8 +145,13 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
 
     const element = el(
       "div",
-      { className: "approval-card", role: "group", ariaLabel: "Broker approval", tabIndex: -1 },
-      el("strong", {}, approvalTitle(card)),
+      {
+        ...{ className: "approval-card", role: "group", ariaLabel: "Broker approval" },
+        // Only its title is read out: all at once, texts and buttons come in any order.
+        ariaLive: "off",
+        tabIndex: -1,
+      },
+      el("strong", { ariaLive: "polite" }, approvalTitle(card)),
       el("pre", { className: "approval-preview", tabIndex: 0 }, card.preview),
       ...argumentsOf(card),
       note,

@@ -72,7 +72,16 @@ const grammar = new Compartment();
 
 /** For a document that was saved under another name. */
 export function grammarChange(name: string): StateEffect<unknown> {
-  return grammar.reconfigure(languageFor(name) ?? []);
+  return grammar.reconfigure(grammarOf(name));
+}
+
+function grammarOf(name: string): Extension {
+  return [languageFor(name) ?? [], labelled(name)];
+}
+
+/** Says which document it is to those who can't see its tab. */
+function labelled(name: string): Extension {
+  return EditorView.contentAttributes.of({ "aria-label": name });
 }
 
 /** Makes the states that views show. */
@@ -100,14 +109,20 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
           indentUnit.of(indentUnitOf(current.doc)),
           everywhere,
           EditorView.domEventHandlers({ beforeinput: onBeforeInput }),
-          grammar.of(languageFor(identity.name) ?? []),
+          grammar.of(grammarOf(identity.name)),
         ],
       });
     },
-    readOnly({ current }: DocumentSession, looks: EditorLooks): EditorState {
+    readOnly({ current, identity }: DocumentSession, looks: EditorLooks): EditorState {
       return EditorState.create({
         doc: current.doc,
-        extensions: [EditorState.readOnly.of(true), coreSetup, looksExtension(looks), everywhere],
+        extensions: [
+          EditorState.readOnly.of(true),
+          coreSetup,
+          looksExtension(looks),
+          everywhere,
+          labelled(identity.name),
+        ],
       });
     },
   };

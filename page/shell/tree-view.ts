@@ -58,8 +58,9 @@ export function createTreeView(options: TreeViewOptions) {
     const first = Math.max(0, (seen[0] ?? 0) - SPARE_ROWS);
     const end = Math.min(rows.length, (seen[1] ?? 0) + 1 + SPARE_ROWS);
     const indexes = new Set(Array.from({ length: end - first }, (_, at) => first + at));
+    const current = currentIndex();
     // It may have the keyboard: out of the page it would lose it.
-    if (selectedIndex >= 0) indexes.add(selectedIndex);
+    if (current >= 0) indexes.add(current);
 
     const hadFocus = host.contains(document.activeElement);
     const keys = new Set<string>();
@@ -71,7 +72,7 @@ export function createTreeView(options: TreeViewOptions) {
         keys.add(key);
         const element = elementFor(row, key);
         element.style.top = `${layout.topOf(index)}px`;
-        element.tabIndex = index === selectedIndex ? 0 : -1;
+        element.tabIndex = index === current ? 0 : -1;
         element.ariaSelected = String(index === selectedIndex);
         return element;
       });
@@ -89,9 +90,14 @@ export function createTreeView(options: TreeViewOptions) {
       if (height && layout.measure(index, height)) isMisplaced = true;
     }
     content.style.height = `${layout.topOf(rows.length)}px`;
-    host.tabIndex = selectedIndex >= 0 ? -1 : 0;
+    host.tabIndex = current >= 0 ? -1 : 0;
     if (hadFocus && !host.contains(document.activeElement)) focus();
     if (isMisplaced) render();
+  }
+
+  /** Where the keyboard is, or would be: without a selection, that is the first row. */
+  function currentIndex() {
+    return selectedIndex >= 0 ? selectedIndex : rows.findIndex(isStop);
   }
 
   function elementFor(row: TreeRow, key: string): HTMLElement {
@@ -128,7 +134,7 @@ export function createTreeView(options: TreeViewOptions) {
   }
 
   function focus() {
-    const row = rows[selectedIndex];
+    const row = rows[currentIndex()];
     const element = row && drawn.get(rowKey(row))?.element;
     (element ?? host).focus({ preventScroll: true });
   }
@@ -181,14 +187,13 @@ export function createTreeView(options: TreeViewOptions) {
     // A ring shows where the keyboard is, once it is used.
     host.dataset.keys = "";
     const { key } = event;
-    const current = selectedIndex;
+    const current = currentIndex();
     const row = rows[current];
     if (key === "ContextMenu" || (key === "F10" && event.shiftKey)) {
       const place = row && drawn.get(rowKey(row))?.element.getBoundingClientRect();
       if (place) openMenu(row, place.left + MENU_OFFSET, place.top + MENU_OFFSET);
     } else if (key === "Enter") {
-      const chosen = row ?? rows.find(isStop);
-      if (chosen) onActivate(chosen);
+      if (row) onActivate(row);
     } else if (row && (key === "ArrowLeft" || key === "ArrowRight")) {
       stepSideways(row, current, key);
     } else if (row && ["F2", "Delete"].includes(key)) {
