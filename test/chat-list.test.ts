@@ -9,12 +9,17 @@ async function openList() {
   onTestFinished(stage.close);
   const { main, page, hear } = stage;
   const now = Date.now();
-  const turns = [{ role: "user", text: "Hello" } as const];
+  const turns = [
+    { role: "user", text: "Hello" } as const,
+    { role: "assistant", text: "Hi\n" } as const,
+  ];
   main.history = {
     activeId: a,
     conversations: [
       stored(a, { updatedAt: now, outcome: "completed", turns }),
-      stored(b, { updatedAt: now - day, title: "Repair the tests", preview: "repair THE tests" }),
+      stored(b, {
+        ...{ updatedAt: now - day, title: "Repair the tests", preview: "repair THE tests", turns },
+      }),
       stored(c, { updatedAt: now - 2, preview: "About the api", interrupted: true }),
       stored(chatId("d"), { projectId: "other" }),
     ],
@@ -61,7 +66,9 @@ test("lists the chats of the selected projects by day, and finds them", async ()
 test("opens and deletes chats, also by keyboard", async () => {
   const { main, page, rows, sent, look } = await openList();
   await page.click("text=Repair the tests");
-  await expect.poll(look).toMatchObject({ title: "Repair the tests", transcript: [] });
+  await expect
+    .poll(look)
+    .toMatchObject({ title: "Repair the tests", transcript: ["> Hello", "Hi"] });
 
   await page.focus(`[data-conversation-id="${c}"]`);
   await page.keyboard.press("Shift+F10");
@@ -80,6 +87,18 @@ test("opens and deletes chats, also by keyboard", async () => {
   expect(sent.find(({ channel }) => channel.endsWith("deleteChat"))?.payload).toEqual({
     conversationId: c,
   });
+});
+
+test("a new chat stays in the list before anything is said in it", async () => {
+  const { main, page, rows, hear } = await openList();
+  const e = chatId("e");
+  main.answers["vantor:agent:newChat"] = () => status(e);
+  await page.click("#chats-new");
+  const fresh = stored(e, { projectId: null, title: "New Chat", updatedAt: Date.now() });
+  main.history = { activeId: e, conversations: [fresh, stored(a, { title: "Renamed" })] };
+  await hear(a, "status", "Completed");
+  await expect.poll(rows).toContain("Renamed");
+  expect(await rows()).toContain("New Chat <");
 });
 
 test("the chat that was clicked last is the one on show", async () => {
@@ -105,12 +124,14 @@ test("marks what happens in other chats until the user has seen it", async () =>
   await hear(b, "status", "Turn accepted");
   await hear(b, "text", "Working on it");
   await expect.poll(marks).toEqual(["Failed", "Working"]);
-  expect(await look()).toMatchObject({ transcript: ["> Hello"], canStop: false });
+  expect(await look()).toMatchObject({ transcript: ["> Hello", "Hi"], canStop: false });
   await hear(b, "status", "Completed");
   await expect.poll(marks).toEqual(["Failed", "Done"]);
   await page.click(".chats-mark[data-kind=failed]");
   await expect.poll(marks).toEqual(["Done"]);
   await page.click("text=Repair the tests");
   await expect.poll(marks).toEqual([]);
-  await expect.poll(look).toMatchObject({ transcript: ["Working on it"], badge: "Done" });
+  await expect.poll(look).toMatchObject({
+    ...{ transcript: ["> Hello", "Hi", "Working on it"], badge: "Done" },
+  });
 });

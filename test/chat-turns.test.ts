@@ -87,6 +87,20 @@ test.each<[string, Report[], object]>([
     { badge: "", activity: "No agent provider is available.", canStop: false },
   ],
   [
+    "knowledge that can't be read",
+    [
+      ...accepted,
+      ["text", "Knowledge context failed"],
+      ["status", "Knowledge context failed"],
+      "answer",
+    ],
+    {
+      activity: "Failed",
+      canStop: false,
+      transcript: ["> Hi", "Knowledge context could not be loaded."],
+    },
+  ],
+  [
     "a failure",
     ["answer", ...accepted, ["exit", "Exited 1"], ["status", "Failed"]],
     { badge: "Failed", activity: "Failed", canStop: false },
@@ -103,6 +117,17 @@ test.each<[string, Report[], object]>([
     status(id, { state: reports.at(-1) === "answer" ? "idle" : "running" }),
   );
   await expect.poll(() => stage.look()).toMatchObject(expected);
+});
+
+test("the history, which only tells that a turn failed, doesn't replace the reason", async () => {
+  const { main } = stage;
+  const title = "From the history";
+  main.history = { activeId: id, conversations: [stored(id, { title, outcome: "failed" })] };
+  const reason = "No provider CLI is installed";
+  await sendAndHear("Hi", [["text", reason], ["status", reason], "answer"], status(id));
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({ title, activity: "No agent provider is available." });
 });
 
 const file = { id: chatId("f"), label: "notes.txt", image: false, available: true } as const;

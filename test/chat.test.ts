@@ -50,6 +50,8 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
     { activity: { op: "acp_paths", paths: ["src/main.ts"] } },
     { approve: "rm -rf build" },
   );
+  await page.waitForSelector("#agent-approvals >> text=Allow");
+  expect(await page.textContent(".chats-row")).toContain("Tidy up");
   await page.press("#agent-approvals >> text=Allow", "Enter");
   await becomes("Done");
   expect(await reply()).toContain("The answer was: allow");
@@ -67,6 +69,7 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await say("execute", "Never mind", { say: "All right" });
   await expect.poll(reply).toContain("All right");
   await becomes("Done");
+  expect(await page.locator(".agent-turn").count()).toBe(4);
 
   await page.click("#agent-view-jobs");
   expect(await page.locator(".job-card").allInnerTexts()).toHaveLength(4);

@@ -179,14 +179,9 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     composer.focus();
   });
 
-  async function start() {
-    try {
-      await history.reconcileHistory();
-      turnLife.applyStatus(await vantor.agent.status());
-    } catch {
-      panel.provider = "unavailable";
-      redraw();
-    }
+  function loseProvider() {
+    panel.provider = "unavailable";
+    redraw();
   }
 
   async function readProviderName() {
@@ -195,7 +190,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     redraw();
   }
 
-  void start();
+  history.reconcileHistory().then(turnLife.refreshStatus).catch(loseProvider);
   void workspace.refresh();
   void readProviderName();
   redraw();
@@ -217,7 +212,8 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
     /** A provider can take turns now. */
     async refreshProvider() {
-      await Promise.all([turnLife.refreshStatus(), workspace.refresh(), readProviderName()]);
+      const status = turnLife.refreshStatus().catch(loseProvider);
+      await Promise.all([status, workspace.refresh(), readProviderName()]);
     },
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,

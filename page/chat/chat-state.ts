@@ -62,7 +62,7 @@ export interface ChatState {
   sawTerminal: boolean;
   /** A message was sent from here, and the turn that it begins has not been reported yet. */
   isExpected: boolean;
-  /** How many turns were begun here, to tell answers that are about an earlier one. */
+  /** Grows with every turn, to tell answers that are about an earlier one. */
   begun: number;
   followUpPending: boolean;
   /** Were refused or held back, and wait for room in the composer. */

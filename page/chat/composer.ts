@@ -90,12 +90,13 @@ export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: Co
   prompt.addEventListener("click", suggestions.refresh);
   prompt.addEventListener("blur", suggestions.hide);
   prompt.addEventListener("keydown", (event) => {
+    // The keys of an input method are its own.
+    if (event.isComposing || event.keyCode === 229) return;
     if (suggestions.onKeyDown(event)) {
       event.preventDefault();
       return;
     }
-    const isComposing = event.isComposing || event.keyCode === 229;
-    if (event.key !== "Enter" || event.shiftKey || event.altKey || isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey || event.altKey) return;
     event.preventDefault();
     const hasContent = panel.draft.trim() !== "" || panel.attachments.length > 0;
     const { isReady, showsSend } = controls();

@@ -4,7 +4,7 @@ import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
 import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
 import { beginTurn, nameTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
-import { STATUS } from "./status-texts";
+import { isTerminalNotice, STATUS } from "./status-texts";
 
 export interface HistoryHooks {
   redraw(): void;
@@ -22,6 +22,8 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   /** What each chat was last brought up to date with. */
   const known = new WeakMap<ChatState, ConversationView>();
   let isFirst = true;
+  /** Every chat was read once. */
+  let isWhole = false;
   let lastRun: Promise<void> = Promise.resolve();
   /** The window has shown what is here. */
   let shown: Promise<unknown> = Promise.resolve();
@@ -47,14 +49,16 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
       // A turn that began while the answer was on its way is not in it.
       if ((begun.get(chat) ?? 0) === chat.begun) settleFromLedger(chat, conversation, atStart);
       const { fault, outcome } = conversation;
-      if (!fault && (outcome === "completed" || outcome === "failed")) ended.push(railRow(chat));
+      const hasEnded = !fault && (outcome === "completed" || outcome === "failed");
+      if (!isWhole && hasEnded && chat.begun === 0) ended.push(railRow(chat));
     }
     const stored = new Set(conversations.map(({ id }) => id));
     for (const chat of panel.chats) {
       if (!stored.has(chat.id) && chat !== panel.current && !chat.running) chat.listed = false;
     }
+    hooks.primeRail(ended);
+    isWhole = !atStart;
     if (atStart) {
-      hooks.primeRail(ended);
       if (activeId !== null) hooks.show(chatFor(panel, activeId));
       shown = new Promise((settle) => requestIdleCallback(settle, { timeout: 1000 }));
       reconcileHistory().catch(() => undefined);
@@ -67,7 +71,7 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const { title, projectId, preview, updatedAt, turns } = conversation;
     const texts = turns.map(({ role, text }) => (role === "user" ? visibleUserText(text) : text));
     Object.assign(chat, {
-      ...{ projectId, preview, provisionalProjectId: null, listed: true, createdAt: updatedAt },
+      ...{ projectId, preview, listed: true, createdAt: updatedAt },
       ...{ title: title || UNTITLED, membershipText: [title, ...texts].join("\n") },
     });
   }
@@ -94,7 +98,8 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
       chat.running = false;
       hooks.onIdle(chat);
     }
-    if (!status) return;
+    // A failure that was reported here is known better than by its outcome.
+    if (!status || (chat.sawTerminal && isTerminalNotice(chat.statusText))) return;
     chat.statusText = status;
     chat.sawTerminal = true;
   }

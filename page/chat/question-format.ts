@@ -74,7 +74,7 @@ function isAutoResolved({ type, choices }: AgentQuestion) {
 }
 
 function candidatePayloads(text: string) {
-  const blocks = [...text.matchAll(/^ {0,3}```.*\n([\s\S]*?)\n```/gm)].map((match) => ({
+  const blocks = [...text.matchAll(/^ {0,3}```[^\n]*\n([\s\S]*?)\n```/gm)].map((match) => ({
     body: match[1] ?? "",
     rest: text.slice(0, match.index) + text.slice(match.index + match[0].length),
   }));

@@ -10,7 +10,7 @@ import { connectionActivityPhase } from "../../common/failure-phase";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
-import { appendOutput, beginTurn, showSubagent } from "./chat-turns";
+import { appendOutput, beginTurn, showSubagent, wakeTurns } from "./chat-turns";
 import { isTerminalNotice, mapAgentNotice, STATUS } from "./status-texts";
 
 export interface TurnLifeHooks {
@@ -34,6 +34,7 @@ const FINAL_PHASES: Record<string, string> = {
   [STATUS.completed]: "Completed",
   [STATUS.failed]: "Failed",
   [STATUS.couldNotStart]: "Failed",
+  [STATUS.knowledgeFailed]: "Failed",
   [STATUS.canceled]: "Interrupted",
 };
 /** They say all that there is to say, so no activity is shown beside them. */
@@ -76,20 +77,25 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
     chat.statusText = status ?? (isUnfit ? STATUS.couldNotStart : text);
     if (status !== undefined && isTerminalNotice(status)) {
       chat.sawTerminal = true;
-      chat.isExpected = false;
+      // A follow-up ends the running turn before its own begins.
+      if (!chat.followUpPending) chat.isExpected = false;
       settle(chat);
       hooks.reconcileHistory().catch(() => undefined);
       if (status in FINAL_PHASES && status !== STATUS.couldNotStart) hooks.onTurnSettled();
       // The turn may have saved a plan.
-      if (status === STATUS.completed && chat === panel.current) void refreshStatus();
+      if (status === STATUS.completed && chat === panel.current) {
+        refreshStatus().catch(() => undefined);
+      }
     }
     redraw();
   }
 
   /** Plans are carried out by turns that nobody typed, and other windows send messages too. */
   function noteBeginning(chat: ChatState, text: string) {
+    wakeTurns(chat);
     const last = chat.turns.at(-1);
     if (text === "Turn accepted") {
+      chat.begun += 1;
       if (!chat.isExpected && last) begunElsewhere.add(beginTurn(chat, ""));
       chat.isExpected = false;
     } else if (last && begunElsewhere.delete(last)) void hooks.nameTurn(chat, last);
@@ -144,8 +150,8 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   /** Asks how the shown chat stands. A turn that begins meanwhile knows better. */
   async function refreshStatus() {
     const begun = panel.current?.begun;
-    const status = await vantor.agent.status().catch(() => undefined);
-    if (status && panel.current?.begun === begun) applyStatus(status);
+    const status = await vantor.agent.status();
+    if (panel.current?.begun === begun) applyStatus(status);
   }
 
   /** Runs a request about a turn and takes what it answers. True when it was not refused. */
@@ -168,7 +174,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
       chat.statusText = mapAgentNotice(refusal) ?? STATUS.couldNotStart;
       redraw();
       // Something runs there that was not known here, and that the user may want to stop.
-      if (chat.statusText === STATUS.alreadyWorking) void refreshStatus();
+      if (chat.statusText === STATUS.alreadyWorking) refreshStatus().catch(() => undefined);
       return false;
     }
   }

@@ -63,7 +63,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           heldTurns.clear();
           if (status.conversationId !== chat.id) {
             takeBack({ withStatus: true, keepComposer: true });
-            await moveTo(chat, status.conversationId, message.text);
+            await moveTo(chat, status.conversationId, message);
           } else accepted(chat, status);
         }
         return status;
@@ -75,8 +75,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
 
   function accepted(chat: ChatState, { state }: AgentStatus) {
     for (const turn of chat.turns) turn.isPending = false;
+    // Which project the chat belongs to is decided with its first message.
+    history.reconcileHistory().catch(() => undefined);
+    if (state !== "idle") return;
+    chat.isExpected = false;
     // When no agent got the message, its files wait for the next one.
-    if (state === "idle") parts.refreshAttachments();
+    parts.refreshAttachments();
   }
 
   /** Answers how to make it undone. */
@@ -111,9 +115,10 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   }
 
   /** The conversation goes on as another one, with another provider. */
-  async function moveTo(from: ChatState, conversationId: string, text: string) {
+  async function moveTo(from: ChatState, conversationId: string, message: OutgoingMessage) {
+    const { text, submitted } = message;
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
-    if (!pendingUserShown) beginTurn(chat, text);
+    if (!pendingUserShown) beginTurn(chat, text, submitted?.attachments);
     // Its events may have come already, and then they know better.
     if (!chat.running && !chat.sawTerminal) {
       activityBegin(chat.activity, Date.now());
@@ -156,7 +161,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           accepted(chat, status);
         } else {
           takeBack(true);
-          await moveTo(chat, status.conversationId, text);
+          await moveTo(chat, status.conversationId, message);
         }
       }
       turnLife.applyStatus(status);
