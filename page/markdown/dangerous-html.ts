@@ -49,33 +49,43 @@ function withoutScriptLinks(text: string) {
 function codeRanges(text: string): [start: number, end: number][] {
   const lineStarts = [0, ...[...text.matchAll(/\n/g)].map(({ index }) => index + 1)];
   const startOf = (line: number) => lineStarts[line] ?? text.length;
-  // Cells of a table don't tell their lines, the row around them does.
-  let lines: [number, number] = [0, 0];
-  return blocks.parse(text, {}).flatMap(({ type, map, children }) => {
-    lines = map ?? lines;
-    const [start, end] = [startOf(lines[0]), startOf(lines[1])];
-    if (type === "fence" || type === "code_block") return [[start, end]];
-    return children?.some((child) => child.type === "code_inline")
-      ? inlineCode(text, start, end)
-      : [];
-  });
+  const ranges: [number, number][] = [];
+  let [start, end] = [0, 0];
+  for (const { type, map, children } of blocks.parse(text, {})) {
+    // Cells of a table don't tell their lines, the row around them does.
+    if (map) [start, end] = [startOf(map[0]), startOf(map[1])];
+    // All code of a row is found with its first cell.
+    if (start < (ranges.at(-1)?.[1] ?? 0)) continue;
+    if (type === "fence" || type === "code_block") ranges.push([start, end]);
+    else if (children?.some((child) => child.type === "code_inline")) {
+      ranges.push(...inlineCode(text, start, end));
+    }
+  }
+  return ranges;
 }
 
-/** Code spans begin and end with equally many backticks. */
+/** Code spans begin and end with equally many backticks. A backslash matters only before a span. */
 function inlineCode(text: string, start: number, end: number): [number, number][] {
-  const runs = [...text.slice(start, end).matchAll(/\\`|`+/g)]
-    .filter(([run]) => !run.startsWith("\\"))
-    .map((run) => ({ from: start + run.index, length: run[0].length }));
+  const runs = [...text.slice(start, end).matchAll(/(\\*)(`+)/g)].map(
+    ({ index, 1: slashes = "", 2: ticks = "" }) => ({
+      from: start + index + slashes.length,
+      length: ticks.length,
+      escaped: slashes.length % 2,
+    }),
+  );
   const spans: [number, number][] = [];
+  const unclosed = new Set<number>();
   for (let at = 0; at < runs.length; at += 1) {
-    const opening = runs[at];
-    const closingAt = runs.findIndex(
-      ({ length }, index) => index > at && length === opening?.length,
-    );
-    const closing = runs[closingAt];
-    if (!opening || !closing) continue;
-    spans.push([opening.from, closing.from + closing.length]);
-    at = closingAt;
+    const { from = 0, length = 0, escaped = 0 } = runs[at] ?? {};
+    const ticks = length - escaped;
+    if (unclosed.has(ticks)) continue;
+    let closing = at + 1;
+    while (closing < runs.length && runs[closing]?.length !== ticks) closing += 1;
+    const last = runs[closing];
+    if (last) {
+      spans.push([from + escaped, last.from + last.length]);
+      at = closing;
+    } else unclosed.add(ticks);
   }
   return spans;
 }

@@ -47,8 +47,9 @@ export function splitBelowHeading(
       continue;
     }
     const closing = new RegExp(`^ {0,3}${fence.charAt(0)}{${fence.length},}\\s*$`);
-    const end = lines.findIndex((each, index) => index > at && closing.test(each));
-    if (end < 0) {
+    let end = at + 1;
+    while (end < lines.length && !closing.test(lines[end] ?? "")) end += 1;
+    if (end === lines.length) {
       prose.push(...lines.slice(at));
       break;
     }

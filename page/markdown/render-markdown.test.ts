@@ -31,6 +31,20 @@ test.each([
       "<tr>\n<td><code>&lt;script&gt;</code></td>\n</tr>\n</tbody>\n</table>",
     ].join("\n"),
   ],
+  [
+    "and in several cells of a row",
+    "| `a` | `<b>` |\n|-|-|\n| `c` | <img>`d` |",
+    [
+      "<table>\n<thead>\n<tr>\n<th><code>a</code></th>\n<th><code>&lt;b&gt;</code></th>\n</tr>",
+      "</thead>\n<tbody>\n<tr>\n<td><code>c</code></td>\n<td><code>d</code></td>\n</tr>",
+      "</tbody>\n</table>",
+    ].join("\n"),
+  ],
+  [
+    "a backslash ends no code, but keeps a backtick from beginning it",
+    "`C:\\` and `<img>`, \\`<img>`",
+    "<p><code>C:\\</code> and <code>&lt;img&gt;</code>, ``</p>",
+  ],
 ])("%s", (_rule, source, html) => {
   expect(rendered(source)).toBe(html);
 });
@@ -71,7 +85,7 @@ test("leaves a place for each image", () => {
   expect(rendered("![a onerror=1](x.png)", { localImages: true })).toBe("");
 });
 
-test.each(["[", "<script", "<img ", "](javascript:", "`", "<script>"])(
+test.each(["[", "<script", "<img ", "](javascript:", "`", "`a` ", "\\`` ", "<script>"])(
   "is done in no time with 100,000 times %s",
   (piece) => {
     const start = performance.now();

@@ -32,3 +32,9 @@ test("finds handlers that only appear when others are gone", () => {
   expect(sanitizeSvg('<svg on onx="1"load="alert()"></svg>')).not.toMatch(/alert/);
   expect(sanitizeSvg(`<svg>${"x".repeat(4_999_989)}</svg>`)).toHaveLength(5_000_000);
 });
+
+test("is done in no time with a label of blanks", () => {
+  const start = performance.now();
+  sanitizeSvg(`<svg><text>${" ".repeat(200_000)}x</text></svg>`);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

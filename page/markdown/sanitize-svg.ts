@@ -16,7 +16,8 @@ export const REMOVED_ELEMENTS = [
 
 const OPENING = new RegExp(`<(?:${REMOVED_ELEMENTS.join("|")})\\b`, "i");
 const HANDLER = /\son[a-z]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]+)/gi;
-const TARGET = /\s+(?:xlink:)?href\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
+// Looked for once for each run of blanks: from every blank of a long one it would take minutes.
+const TARGET = /(?<!\s)\s+(?:xlink:)?href\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const STYLE = /\sstyle\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const PICTURE = /^data:image\/(?:png|jpe?g|gif|webp)[;,]/i;
 const UNSAFE_CSS = /@import|javascript:|url\s*\(\s*["']?\s*(?:https?:|file:|\/\/)/i;

@@ -11,3 +11,9 @@ test.each([
 ])("ends a table at the first line without a pipe: %s", (marked) => {
   expect(endTablesAtPipelessLines(marked.replaceAll("¶", ""))).toBe(marked.replaceAll("¶", "\n"));
 });
+
+test("is done in no time with a line of blanks", () => {
+  const start = performance.now();
+  endTablesAtPipelessLines(`a | b\n${" ".repeat(100_000)}x |`);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

@@ -1,5 +1,5 @@
 const FENCE = /^\s{0,3}(`{3,}|~{3,})/;
-const DELIMITER = /^\s*\|?(?:\s*:?-+:?\s*\|)*\s*:?-+:?\s*\|?\s*$/;
+const DELIMITER = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 
 /**
  * A table goes on until a blank line, and agents often write on right under one. A blank line before
@@ -27,7 +27,7 @@ export function endTablesAtPipelessLines(text: string): string {
         return isInTable || line.trim() === "" ? line : ["", line];
       }
       const previous = lines[index - 1] ?? "";
-      isInTable = line.includes("|") && previous.includes("|") && DELIMITER.test(line);
+      isInTable = line.includes("|") && previous.includes("|") && DELIMITER.test(line.trim());
       return line;
     })
     .join("\n");
