@@ -147,7 +147,7 @@ test("is copied and saved, a picture at twice its size", async () => {
 });
 
 test("says what is wrong, and leaves large ones to the large view", async () => {
-  const { page, draw } = await openDiagrams();
+  const { page, draw, told: heard } = await openDiagrams();
   await draw("flowchart TD\n A --");
   expect(await page.textContent(".diagram-error:visible")).toMatch(
     /^Diagram could not be rendered\.Unexpected Mermaid syntax near line \d/,
@@ -156,8 +156,24 @@ test("says what is wrong, and leaves large ones to the large view", async () => 
   expect(await page.locator(".diagram-canvas svg:visible").count()).toBe(1);
   await draw("flowchart TD\n A --> B", { defer: true });
   expect(await page.textContent(".diagram-status")).toBe("Estimated nodes: 2");
+  await page.click("text=View Source");
+  expect(await heard()).toEqual([]);
+  await page.click("text=Fit");
+  await page.click("text=Large diagram deferred");
+  expect(await heard()).toEqual(["expand"]);
   await draw("flowchart TD\n A --> B", { defer: true, large: true });
   expect(await page.locator(".diagram-canvas svg:visible").count()).toBe(1);
+});
+
+test("shares nothing with the same diagram elsewhere, which may be hidden", async () => {
+  const { page, draw } = await openDiagrams();
+  const ids = () => page.$$eval(".diagram-canvas [id]", (all) => all.map(({ id }) => id));
+  await draw("sankey-beta\n\nCoal,Power,10");
+  const first = await ids();
+  await draw("sankey-beta\n\nCoal,Power,10");
+  const second = await ids();
+  expect(second).toHaveLength(first.length);
+  expect(first.filter((id) => second.includes(id))).toEqual([]);
 });
 
 test("takes the colours of the theme", async () => {

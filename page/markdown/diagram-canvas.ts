@@ -70,8 +70,9 @@ export function createDiagramCanvas(viewport: HTMLElement, hooks: DiagramCanvasH
 
   let press: { x: number; y: number; from: DiagramPlacement; isDrag: boolean } | undefined;
   viewport.addEventListener("pointerdown", ({ button, target, clientX: x, clientY: y }) => {
-    const isOnDrawing = target === viewport || canvas.contains(target as Node);
-    if (button === 0 && isOnDrawing) press = { x, y, from: placement, isDrag: false };
+    // The notice that a diagram is too large to be drawn here leads to the large view as well.
+    const isOnControl = (target as Element).closest("button, textarea") !== null;
+    if (button === 0 && !isOnControl) press = { x, y, from: placement, isDrag: false };
   });
   viewport.addEventListener("pointermove", (event) => {
     if (!press) return;

@@ -71,7 +71,7 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     "div",
     { className: "toolbar" },
     ...(large ? [control("Close", "Close full view", () => onClose?.())] : []),
-    control("Fit", "Fit diagram", fit),
+    control("Fit", "Fit diagram", fitToView),
     control("−", "Zoom out", () => canvas.zoomBy(-ZOOM_STEP)),
     zoomLabel,
     control("+", "Zoom in", () => canvas.zoomBy(ZOOM_STEP)),
@@ -131,10 +131,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     status.textContent = "";
   }
 
-  function fit() {
+  function fitToView(options?: { widthOnly: boolean }) {
     state.showsSource = false;
     paint();
-    canvas.fitToView();
+    canvas.fitToView(options);
   }
 
   function toggleSource() {
@@ -182,10 +182,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
         item("Export PNG", () => save("PNG")),
         ...(large ? [] : [item("Open Large View", () => onExpand?.())]),
         "separator",
-        item("Fit Diagram", fit),
-        item("Fit Width", () => canvas.fitToView({ widthOnly: true })),
+        item("Fit Diagram", fitToView),
+        item("Fit Width", () => fitToView({ widthOnly: true })),
         item("100%", canvas.showActualSize),
-        item("Reset View", fit),
+        item("Reset View", fitToView),
         item("View Source", toggleSource),
       ],
     });

@@ -3,8 +3,8 @@ import { DIAGRAM_SOURCE_LIMIT } from "./diagram-source";
 import type { DiagramAnswer, DiagramRequest } from "./diagram-worker-messages";
 import { sanitizeSvg } from "./sanitize-svg";
 
-/** The source of a diagram to its drawing in the present theme. */
-const drawings = new Map<string, string>();
+/** The source of a diagram to its drawing in the present theme, and to the id in that. */
+const drawings = new Map<string, { id: string; svg: string }>();
 let drawingsTheme: ResolvedTheme | undefined;
 let lastId = 0;
 
@@ -13,15 +13,15 @@ export async function renderSource(source: string): Promise<string | undefined> 
   const theme = currentTheme();
   if (drawingsTheme !== theme) drawings.clear();
   drawingsTheme = theme;
-  const known = drawings.get(source);
-  if (known !== undefined) return known;
 
-  // Drawings with one id would use each other's arrows.
+  // Drawings with one id would use each other's arrows and colours, which go when one is hidden.
   lastId = Math.max(lastId + 1, Date.now());
   const id = `vantor-diagram-${lastId}`;
-  const safe = sanitizeSvg(await draw({ id, source, configuration: configuration(theme) }));
-  if (safe !== undefined && drawingsTheme === theme) drawings.set(source, safe);
-  return safe;
+  const known = drawings.get(source);
+  if (known) return known.svg.replaceAll(known.id, id);
+  const svg = sanitizeSvg(await draw({ id, source, configuration: configuration(theme) }));
+  if (svg !== undefined && drawingsTheme === theme) drawings.set(source, { id, svg });
+  return svg;
 }
 
 interface Waiting {
@@ -80,6 +80,25 @@ function configuration(theme: ResolvedTheme): DiagramRequest["configuration"] {
       textColor: value("--text"),
       mainBkg: value("--surface"),
       nodeBorder: value("--border"),
+      ...seriesColors(),
+      xyChart: { plotColorPalette: SERIES },
     },
   };
+}
+
+/** Slices, curves and branches are told apart by their colours, which suit both themes. */
+const SERIES = "#56b4e9,#e69f00,#3cb893,#d68fb4,#e0d54a,#b9a7ff,#ff8f7a,#c4c4c4";
+const ON_SERIES = "#14181d";
+
+function seriesColors() {
+  return Object.fromEntries(
+    SERIES.split(",").flatMap((color, index) => [
+      [`pie${index + 1}`, color],
+      [`venn${index + 1}`, color],
+      [`git${index}`, color],
+      [`gitBranchLabel${index}`, ON_SERIES],
+      [`cScale${index}`, color],
+      [`cScaleLabel${index}`, ON_SERIES],
+    ]),
+  );
 }
