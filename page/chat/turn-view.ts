@@ -47,8 +47,12 @@ export function createTurnView(
       reply.update(chat, turn);
       const isWriting = chat.running && turn === chat.activeTurn;
       const canCopy = !isWriting && turn.output.trim() !== "";
-      if (canCopy && !actions.isConnected) wrap.append(actions);
       if (!canCopy) actions.remove();
+      else if (!actions.isConnected) {
+        wrap.append(actions);
+        // The agent may have written files after it had named them.
+        filePaths?.decorate(output);
+      }
     },
     finish: reply.finish,
   };

@@ -55,14 +55,14 @@ test("a text that comes line by line ends up as if it had come at once", () => {
 });
 
 test.each([
-  ["items", "7. one\n", (at: number) => `${at}. item\n\n     more of it\n`],
-  ["rows", "| a | b |\n|:-:|---|\n", (at: number) => `| ${at} | \`x\` |\n`],
+  ["items", "7. one\n", (at: number) => `${at}. item [x][1]\n\n     more of it\n`],
+  ["rows", "| a | b |\n|:-:|---|\n", (at: number) => `| ${at} | [x][1] |\n`],
   ["lines of code", "```js\n", (at: number) => `const x${at} = "<b>";\n\n`],
-  ["lines", "", (at: number) => `Line *${at}* of a paragraph.\n`],
+  ["lines", "", (at: number) => `Line *${at}* of a [paragraph][1].\n`],
 ])("keeps %s together when there are very many of them", (_kind, opening, row) => {
   const rows = Array.from({ length: 700 }, (_row, at) => row(at + 8));
   const closing = opening.startsWith("`") ? "```\n" : "";
-  const text = `Before\n\n${opening}${rows.join("")}${closing}\nAfter`;
+  const text = `Before\n\n${opening}${rows.join("")}${closing}\nAfter\n\n[1]: https://example.com/`;
   const steps = rows.flatMap((_row, at) =>
     at % 97 ? [] : `Before\n\n${opening}${rows.slice(0, at).join("")}`,
   );

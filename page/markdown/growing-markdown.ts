@@ -39,8 +39,11 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
   /** The block that may still grow. */
   let last: Drawn[] = [];
   let isLastTold = true;
-  /** The last block, when it is too long to be drawn whole. */
+  /** The last block, when it is too long to be drawn whole, and where it begins. */
   let long: LongBlock | undefined;
+  let longStart = 0;
+  /** The blocks above, whose links may lead to what is named further down. */
+  let ended: { source: string; node: HTMLElement }[] = [];
   const definitions: NonNullable<DiagramMarkdownHooks["definitions"]> = {};
   let knownDefinitions = 0;
   const proseOptions = { ...hooks, definitions };
@@ -52,6 +55,9 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     headingAbove = "";
     last = [];
     long = undefined;
+    ended = [];
+    definitions.references = {};
+    knownDefinitions = 0;
   }
 
   /** The next lines, about as long as asked for. */
@@ -110,7 +116,7 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     if (!block) return 0;
     if (blocks.length > 1) {
       headingAbove = draw(lines.slice(0, block.start));
-      endBlock();
+      endBlocks();
       return block.start;
     }
     const canSplit = SPLITTABLE.includes(block.type) && lines.length >= PIECE_LENGTH;
@@ -120,6 +126,7 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     const [part, ...others] = last;
     if (end === 0 || !part || others.length > 0) return 0;
     long = createLongBlock(part.node, block.type, lines, proseOptions);
+    longStart = settledLength;
     return long ? end : 0;
   }
 
@@ -129,13 +136,13 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     const [first, next] = readBlocks(source);
     const end = (next?.start ?? source.length) - block.opening.length;
     if (first?.type !== block.type || end === 0 || block.endsBefore(lines)) {
-      endBlock();
+      endBlocks();
       return drawBlocks(lines, isRest);
     }
     block.draw(source.slice(0, next?.start));
     isLastTold = false;
     if (next) {
-      endBlock();
+      endBlocks(end);
       return end;
     }
     const rowsEnd = endOfRows(first, source) - block.opening.length;
@@ -144,10 +151,30 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     return rowsEnd;
   }
 
-  function endBlock() {
+  /** Takes how much of a long block is not settled yet. */
+  function endBlocks(rest = 0) {
     tellLast();
+    for (const { segment, node } of last) {
+      if (segment.kind !== "prose") continue;
+      const source = long ? text.slice(longStart, settledLength + rest) : segment.text;
+      ended.push({ source, node });
+    }
     last = [];
     long = undefined;
+  }
+
+  /** Links that were drawn as text, before their targets were named. */
+  function drawLateLinks() {
+    const names = Object.keys(definitions.references ?? {}).slice(knownDefinitions);
+    knownDefinitions += names.length;
+    for (const { source, node } of names.length > 0 ? ended : []) {
+      const words = source.toUpperCase().replace(/\s+/g, " ");
+      if (!names.some((name) => words.includes(`[${name}]`))) continue;
+      const prose = renderProse(source, proseOptions);
+      if (!prose) continue;
+      updateNodes(node, prose);
+      hooks.onDrawn?.(node);
+    }
   }
 
   return {
@@ -162,13 +189,8 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     step,
     /** For when nothing more is expected: the last block has its last form too. */
     finish(): void {
-      const count = Object.keys(definitions.references ?? {}).length;
-      if (count > knownDefinitions) {
-        // Links that were drawn before their target was named.
-        knownDefinitions = count;
-        restart();
-      }
       while (step());
+      drawLateLinks();
       tellLast();
     },
   };

@@ -1,5 +1,6 @@
 import { el } from "../shell/element";
 import { type CopyText, createCornerCopyButton } from "./corner-copy-button";
+import { type MarkdownBlock, readBlocks } from "./markdown-blocks";
 import { type MarkdownOptions, renderMarkdown } from "./render-markdown";
 import { endTablesAtPipelessLines } from "./table-ends";
 
@@ -27,7 +28,9 @@ export function renderProse(
   { copyCode, ...options }: ProseOptions = {},
 ): DocumentFragment | undefined {
   const html = renderMarkdown(endTablesAtPipelessLines(text), options);
-  if (html === "") return undefined;
+  // Targets of links show nowhere; a text of nothing else is no unsafe one.
+  const isShown = ({ type }: MarkdownBlock) => type !== "reference_definition";
+  if (html === "" && readBlocks(text).some(isShown)) return undefined;
   const { content } = el("template", { innerHTML: html });
   for (const element of content.querySelectorAll(STRIP_MARKDOWN_SELECTOR)) element.remove();
   if (copyCode) addCodeCopyControls(content, copyCode);
