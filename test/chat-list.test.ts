@@ -135,3 +135,16 @@ test("marks what happens in other chats until the user has seen it", async () =>
     ...{ transcript: ["> Hello", "Hi", "Working on it"], badge: "Done" },
   });
 });
+
+test("a mark stays beside its chat when the rows above grow", async () => {
+  const { page, hear, marks } = await openList();
+  await expect.poll(marks).toEqual(["Failed"]);
+  await hear(a, "text", "A first line of the reply");
+  await page.waitForSelector(".chats-row[aria-current] small");
+  const middle = (selector: string) =>
+    page.$eval(selector, (element) => {
+      const { top, height } = element.getBoundingClientRect();
+      return Math.round(top + height / 2);
+    });
+  expect(await middle(".chats-mark")).toBe(await middle(`[data-conversation-id="${c}"]`));
+});

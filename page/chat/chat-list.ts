@@ -37,6 +37,8 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
   const { filter, rail, open, remove } = hooks;
   const rows = new Map<ChatState, Row>();
   const marks = createRailMarks(panel, parts, rail);
+  /** With a preview a row is higher, and all below it stand elsewhere. */
+  let hasNewRows = false;
 
   function draw() {
     const query = search.value.trim().toLowerCase();
@@ -60,7 +62,8 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
     list.hidden = shown.length === 0;
     empty.hidden = shown.length > 0;
     empty.textContent = emptyText(query);
-    marks.draw(hasMoved);
+    marks.draw(hasMoved || hasNewRows);
+    hasNewRows = false;
   }
 
   /** Leaves everything where it is as long as the order stays. True when it didn't. */
@@ -86,6 +89,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
     const isSoon = chat.running && Date.now() - row.drawnAt < PREVIEW_MS;
     if (row.shown === shown || (isSoon && row.shown.startsWith(`${fixed}\n`))) return row.element;
     Object.assign(row, { shown, drawnAt: Date.now() });
+    hasNewRows = true;
     const title = chat.title || UNTITLED;
     const preview = visibleConversationPreview(chat.preview, title);
     row.element.ariaCurrent = isCurrent ? "true" : null;
