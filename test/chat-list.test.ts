@@ -69,6 +69,7 @@ test("opens and deletes chats, also by keyboard", async () => {
   await expect
     .poll(look)
     .toMatchObject({ title: "Repair the tests", transcript: ["> Hello", "Hi"] });
+  expect(await rows()).toContain("Repair the tests <");
 
   await page.focus(`[data-conversation-id="${c}"]`);
   await page.keyboard.press("Shift+F10");

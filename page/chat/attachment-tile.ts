@@ -96,7 +96,7 @@ async function drawAttachment(canvas: HTMLCanvasElement, bytes: Uint8Array): Pro
 
 let dialog: HTMLDialogElement | undefined;
 
-/** Shows the picture large. Nothing happens while the main process can't be asked. */
+/** Shows the picture large. */
 async function enlargeAttachment(conversationId: string, attachment: ShownAttachment) {
   const preview = await loadPreview(conversationId, attachment);
   const canvas = el("canvas", { ariaLabel: attachment.label, role: "img" });

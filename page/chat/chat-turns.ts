@@ -14,9 +14,12 @@ export const UNTITLED = "New Chat";
 
 /** Makes the stored turns real, before anything is added to them or shown. */
 export function wakeTurns(chat: ChatState): void {
-  const { asleep } = chat;
+  const { asleep, title, preview, membershipText } = chat;
+  if (asleep.length === 0) return;
   chat.asleep = [];
   for (const turn of asleep) replayTurn(chat, turn);
+  // The list knows all of it already.
+  Object.assign(chat, { title, preview, membershipText });
 }
 
 /** Begins a turn. Without a text the agent began it. */
