@@ -1,13 +1,13 @@
 import type { Job } from "../../common/jobs";
+import { updateNodes } from "../markdown/update-nodes";
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
 import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
-import { jobDepth, jobDurationLabel, jobMetaLine } from "./job-texts";
+import { jobDepth, jobMetaLine } from "./job-texts";
 
 const TICK_MS = 1000;
 const COPY_FEEDBACK_MS = 1500;
 const INDENT = 14;
-const DURATION = "Duration: ";
 
 export interface JobsInput {
   /** Its mark tells which of the two views shows. */
@@ -30,7 +30,7 @@ export function mountJobs(input: JobsInput): void {
     render();
     const isAnyOpen = state.rows.some((job) => job.startedAt > 0 && job.completedAt <= 0);
     clearInterval(timer);
-    if (state.view === "jobs" && isAnyOpen) timer = setInterval(showTimes, TICK_MS);
+    if (state.view === "jobs" && isAnyOpen) timer = setInterval(render, TICK_MS);
   }
 
   function render() {
@@ -43,30 +43,17 @@ export function mountJobs(input: JobsInput): void {
       ? document.activeElement?.closest<HTMLElement>("[data-job]")?.dataset.job
       : undefined;
     empty.hidden = state.rows.length > 0;
-    list.replaceChildren(...state.rows.map(jobCard));
-    if (focused === undefined) return;
+    // While an agent works this happens all the time: what is being clicked or selected has to stay.
+    updateNodes(list, el("div", {}, ...state.rows.map(jobCard)));
+    if (focused === undefined || list.contains(document.activeElement)) return;
     const card = [...list.children].find((each) => (each as HTMLElement).dataset.job === focused);
     card?.querySelector("button")?.focus();
-  }
-
-  /** Running durations go on without the cards being drawn anew. */
-  function showTimes() {
-    for (const [index, card] of [...list.children].entries()) {
-      const job = state.rows[index];
-      if (!job) continue;
-      card.querySelector(".job-meta")?.replaceChildren(jobMetaLine(job, nowSeconds()));
-      for (const line of card.querySelectorAll("p")) {
-        if (line.textContent.startsWith(DURATION)) {
-          line.replaceWith(detailLine(`${DURATION}${jobDurationLabel(job, nowSeconds())}`));
-        }
-      }
-    }
   }
 
   function jobCard(job: Job) {
     const isOpen = job.jobId === state.selectedId;
     const toggle = () => {
-      state.selectedId = isOpen ? "" : job.jobId;
+      state.selectedId = state.selectedId === job.jobId ? "" : job.jobId;
       update();
     };
     const head = el(
@@ -92,7 +79,7 @@ export function mountJobs(input: JobsInput): void {
     const { sections, files, note } = jobInspection(job, nowSeconds());
     const references = jobMemoryReferences(job);
     return [
-      copyRow(job),
+      copyRow(() => state.rows.find(({ jobId }) => jobId === job.jobId) ?? job),
       ...sections.flatMap(({ title, lines }) => [
         el("h4", {}, title),
         ...lines.map((line) => (title === "Failure" ? el("p", {}, line) : detailLine(line))),
@@ -137,10 +124,10 @@ function detailLine(line: string) {
   return el("p", { className: "job-value" }, el("span", {}, label), el("span", {}, value));
 }
 
-function copyRow(job: Job) {
+function copyRow(job: () => Job) {
   const feedback = el("span", { role: "status" });
   const copy = async () => {
-    const text = formatJobInspectionCopy(job, nowSeconds());
+    const text = formatJobInspectionCopy(job(), nowSeconds());
     const isCopied = await vantor.clipboard.writeText(text).then(
       () => true,
       () => false,
