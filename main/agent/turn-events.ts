@@ -34,6 +34,8 @@ export function createTurnEvents(
       if (shown !== "" && lane.turn) lane.turn.lastLine = shown;
       ledger.noteAssistant(conversationId, line);
     }
+    // What isn't kept is no part of the reply, which may end within a list.
+    if (!keep) emit({ conversationId, kind: "text", text: "" });
     if (shown !== "" || line === "") emit({ conversationId, kind: "text", text: shown });
   }
 
