@@ -1,6 +1,7 @@
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { openPopupMenu } from "../shell/popup-menu";
+import { userText } from "../shell/user-text";
 import { railRow } from "./chat-phase";
 import type { createChatRail } from "./chat-rail";
 import type { ChatState, PanelState } from "./chat-state";
@@ -12,6 +13,7 @@ import { createRailMarks, type RailMarkParts } from "./rail-marks";
 export interface ChatListParts extends RailMarkParts {
   search: HTMLInputElement;
   empty: HTMLElement;
+  error: HTMLElement;
 }
 
 interface ChatListHooks {
@@ -33,7 +35,7 @@ interface Row {
 
 /** The chats of the selected projects by day, and the marks beside them. */
 export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: ChatListHooks) {
-  const { list, search, empty } = parts;
+  const { list, search, empty, error } = parts;
   const { filter, rail, open, remove } = hooks;
   const rows = new Map<ChatState, Row>();
   const marks = createRailMarks(panel, parts, rail);
@@ -104,7 +106,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
   function newRow(chat: ChatState): Row {
     const element = el("button", { type: "button", className: "chats-row" });
     element.dataset.conversationId = chat.id;
-    element.addEventListener("click", () => open(chat));
+    element.addEventListener("click", () => attempt(() => open(chat)));
     element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
       const { left, bottom } = element.getBoundingClientRect();
@@ -114,7 +116,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
         label: "Chat actions",
         x: isByKey ? left + 8 : event.clientX,
         y: isByKey ? bottom : event.clientY,
-        attempt: async (action) => void (await action()),
+        attempt,
         returnFocus: () => element.focus(),
         entries: [
           { label: "Open", run: () => open(chat) },
@@ -124,6 +126,16 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
       });
     });
     return { element, shown: "", drawnAt: 0 };
+  }
+
+  /** Told here, since the chat need not be the one on show. */
+  async function attempt(action: () => unknown) {
+    error.textContent = "";
+    try {
+      await action();
+    } catch (failure) {
+      error.textContent = userText(failure) || "Could not delete chat";
+    }
   }
 
   function emptyText(query: string) {

@@ -1,5 +1,4 @@
 import type { AgentStatus } from "../../common/agent-status";
-import { userText } from "../shell/user-text";
 import { confirmDeletion } from "./chat-list";
 import { type ChatState, chatFor, type PanelState } from "./chat-state";
 import { UNTITLED } from "./chat-turns";
@@ -61,23 +60,15 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
       if (panel.current?.id === conversationId) return true;
       return (await changeTo(conversationId))?.id === conversationId;
     },
+    /** Fails with a text for the user. */
     async remove(chat: ChatState): Promise<void> {
-      if (chat.running) {
-        chat.statusText = "Stop this chat before deleting it.";
-        redraw();
-        return;
-      }
+      if (chat.running) throw new Error("Stop this chat before deleting it.");
       if (!(await confirmDeletion(chat))) return;
-      try {
-        const status = await vantor.agent.deleteChat({ conversationId: chat.id });
-        panel.chats = panel.chats.filter((each) => each !== chat);
-        history.reconcileHistory().catch(() => undefined);
-        if (chat === panel.current) show(chatFor(panel, status.conversationId));
-        turnLife.applyStatus(status);
-      } catch (failure) {
-        chat.statusText = userText(failure) || "Could not delete chat";
-      }
-      redraw();
+      const status = await vantor.agent.deleteChat({ conversationId: chat.id });
+      panel.chats = panel.chats.filter((each) => each !== chat);
+      history.reconcileHistory().catch(() => undefined);
+      if (chat === panel.current) show(chatFor(panel, status.conversationId));
+      turnLife.applyStatus(status);
     },
   };
 }

@@ -35,6 +35,7 @@ export function findAgentParts() {
     list: requireElement("#chats-list"),
     search: requireElement("input#chats-search"),
     empty: requireElement("#chats-empty"),
+    error: requireElement("#chats-error"),
     marker: requireElement("#chats-active-marker"),
   };
   const chatProjects: ChatProjectsParts = {
