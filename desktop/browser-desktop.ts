@@ -1,5 +1,6 @@
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { watchPages } from "./browser-pages";
 import { startBrowser } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow } from "./browser-window";
@@ -28,6 +29,8 @@ export interface BrowserDesktopOptions {
 
 /** How far a new window stands below and beside the one in front. */
 const STEP = 32;
+
+const SCREEN_RETRY_MS = 5000;
 
 const PLAIN_QUESTION = {
   button: "Open",
@@ -70,7 +73,12 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
         // These, and no others: what else the page asks for is refused.
         root.send("Browser.grantPermissions", {
           origin: PAGE_ORIGIN,
-          permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "windowManagement"],
+          permissions: [
+            "clipboardReadWrite",
+            "clipboardSanitizedWrite",
+            "idleDetection",
+            "windowManagement",
+          ],
         }),
       ]);
       return { ...process, pages };
@@ -113,11 +121,27 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     if (!isPowerWatched) {
       isPowerWatched = true;
       // The first window did not wait for this.
-      void watchPower((event) => {
-        for (const listener of powerListeners) listener(event);
-      });
+      void watchPower(tellPower);
     }
+    void watchScreen(window);
     return window;
+  }
+
+  function tellPower(event: PowerEvent) {
+    for (const listener of powerListeners) listener(event);
+  }
+
+  /** The browser knows of the lock screen on every system, if some seconds late. */
+  async function watchScreen(window: BrowserWindow) {
+    while (!window.destroyed) {
+      try {
+        await window.ui.screenLocked();
+        tellPower("lock-screen");
+      } catch {
+        // The page is on its way to another one, or gone.
+        await wait(SCREEN_RETRY_MS, undefined, { ref: false });
+      }
+    }
   }
 
   /** The browser would put it exactly over the other one, which then seems to be gone. */

@@ -5,6 +5,18 @@ import { watchPower } from "./power-events";
 
 afterEach(() => vi.unstubAllEnvs());
 
+test("notices on other systems that the computer has slept", async () => {
+  vi.useFakeTimers();
+  const heard: string[] = [];
+  await watchPower((event) => heard.push(event), "darwin");
+  vi.advanceTimersByTime(60_000);
+  expect(heard).toEqual([]);
+  vi.setSystemTime(Date.now() + 60_000);
+  vi.advanceTimersByTime(10_000);
+  expect(heard).toEqual(["resume"]);
+  vi.useRealTimers();
+});
+
 test("hears sleep and screen lock from a real bus", async () => {
   const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"], {
     stdio: ["ignore", "pipe", "ignore"],

@@ -15,9 +15,15 @@ const SESSION_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate"].map(
   (name) => `interface='org.${name}.ScreenSaver',member='ActiveChanged'`,
 );
 
-/** Sleep and screen lock as Linux tells them over D-Bus. Without a bus nothing is ever told. */
-export async function watchPower(emit: (event: PowerEvent) => void): Promise<void> {
-  if (process.platform !== "linux") return;
+const LOOK_MS = 5000;
+const SLEPT_MS = 15_000;
+
+/** Sleep and screen lock as Linux tells them over D-Bus. Elsewhere only waking up is noticed. */
+export async function watchPower(
+  emit: (event: PowerEvent) => void,
+  platform = process.platform,
+): Promise<void> {
+  if (platform !== "linux") return watchForWakeUp(emit);
   // Its types leave the session's bus out.
   const { default: dbus } = (await import("@homebridge/dbus-native")) as unknown as {
     default: { systemBus(): MessageBus; sessionBus(): MessageBus };
@@ -49,6 +55,16 @@ export async function watchPower(emit: (event: PowerEvent) => void): Promise<voi
 
   listen(dbus.systemBus, SYSTEM_SIGNALS);
   if (process.env.DBUS_SESSION_BUS_ADDRESS) listen(dbus.sessionBus, SESSION_SIGNALS);
+}
+
+/** A timer that comes far too late has slept with the computer. */
+function watchForWakeUp(emit: (event: PowerEvent) => void) {
+  let lastLook = Date.now();
+  setInterval(() => {
+    const now = Date.now();
+    if (now - lastLook > SLEPT_MS) emit("resume");
+    lastLook = now;
+  }, LOOK_MS).unref();
 }
 
 function powerEventOf({ member, body = [] }: Signal): PowerEvent | undefined {

@@ -54,4 +54,6 @@ export interface WindowOperations {
   writeText(text: string): Promise<void>;
   /** Base64 PNG, or null when the clipboard holds no picture. */
   readImage(): Promise<string | null>;
+  /** Settles when the system shows its lock screen. */
+  screenLocked(): Promise<void>;
 }

@@ -21,6 +21,7 @@ export interface WindowUi {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readImage(): Promise<Uint8Array | undefined>;
+  screenLocked(): Promise<void>;
 }
 
 /** The page's scripts have no way into this world. */
@@ -104,6 +105,7 @@ export function createWindowUi(
       if (world) void call("cancel").catch(() => undefined);
     },
     workAreas: () => call("workAreas"),
+    screenLocked: () => call("screenLocked"),
     readText: () => withFocus(() => call("readText")),
     writeText: (text) => withFocus(() => call("writeText", text)),
     async readImage() {

@@ -178,6 +178,21 @@ test("windows that open together don't take each other's page", async () => {
   await vi.waitFor(() => expect(desktop.windows()).toEqual([window]));
 });
 
+test("the browser tells of the lock screen, every time", async () => {
+  const heard = vi.fn();
+  desktop.onPower("lock-screen", heard);
+  const session = await page.context().newCDPSession(page);
+  for (const times of [1, 2]) {
+    await vi.waitFor(async () => {
+      for (const isScreenUnlocked of [true, false]) {
+        await session.send("Emulation.setIdleOverride", { isUserActive: true, isScreenUnlocked });
+      }
+      expect(heard.mock.calls.length).toBeGreaterThanOrEqual(times);
+    });
+  }
+  await session.detach();
+});
+
 test("a dropped file comes with its path", async () => {
   const dropped = page.evaluate(
     () =>

@@ -4,8 +4,8 @@ import { showFileDialog } from "./file-dialog";
 import { showMenu } from "./popup-menu";
 
 /*
- * Menus, file dialogs and the clipboard. Runs in a world of its own beside the page's: the
- * page can neither see nor answer them.
+ * Menus, file dialogs, the clipboard and the lock screen. Runs in a world of its own beside the
+ * page's: the page can neither see nor answer them.
  */
 declare function vantorListFolder(question: string): void;
 
@@ -13,6 +13,11 @@ declare function vantorListFolder(question: string): void;
 declare function getScreenDetails(): Promise<{
   screens: { availLeft: number; availTop: number; availWidth: number; availHeight: number }[];
 }>;
+
+declare class IdleDetector extends EventTarget {
+  readonly screenState: "locked" | "unlocked" | null;
+  start(options: { signal: AbortSignal }): Promise<void>;
+}
 
 const open = new Set<() => void>();
 const listings = new Map<number, (listing: FolderListing) => void>();
@@ -49,6 +54,17 @@ const operations: WindowOperations = {
     return screens.map(({ availLeft, availTop, availWidth, availHeight }) => ({
       ...{ width: availWidth, height: availHeight, x: availLeft, y: availTop },
     }));
+  },
+  async screenLocked() {
+    const detector = new IdleDetector();
+    const stop = new AbortController();
+    await detector.start({ signal: stop.signal });
+    await new Promise<void>((resolve) => {
+      detector.addEventListener("change", () => {
+        if (detector.screenState === "locked") resolve();
+      });
+    });
+    stop.abort();
   },
   cancel() {
     for (const close of open) close();
