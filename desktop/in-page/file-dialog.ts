@@ -27,7 +27,9 @@ export function showFileDialog(
     };
     const state = {
       listing: { path: request.folder, separator: "/", entries: [] } as FolderListing,
+      /** The newest folder that the user asked for, and the newest that was answered. */
       visit: 0,
+      answered: 0,
     };
     const files = createFileList({
       list: parts.list,
@@ -39,6 +41,8 @@ export function showFileDialog(
         paintAccept();
       },
       onOpen({ name, directory }) {
+        // The entry belongs to a folder that the user has left already.
+        if (state.answered !== state.visit) return;
         if (directory) void visit(fullPath(name));
         else void accept();
       },
@@ -72,6 +76,7 @@ export function showFileDialog(
       const own = state.visit;
       const listing = await listFolder(path);
       if (own !== state.visit) return false;
+      state.answered = own;
       if (listing.error) {
         parts.note.textContent = listing.error;
         return false;
@@ -152,12 +157,15 @@ export function showFileDialog(
      * was a folder.
      */
     async function visitTyped(typed: string): Promise<boolean> {
+      state.visit += 1;
+      const own = state.visit;
       const path = /^(?:[/\\~]|[a-z]:)/i.test(typed) ? typed : fullPath(typed);
       const trimmed = path.length > 1 ? path.replace(/[/\\]+$/, "") : path;
       const at = Math.max(trimmed.lastIndexOf("/"), trimmed.lastIndexOf("\\"));
       const folder = trimmed.slice(0, at) || trimmed.slice(0, at + 1);
       const name = trimmed.slice(at + 1);
       const above = name === "" ? undefined : await listFolder(folder);
+      if (own !== state.visit) return false;
       const entry = above?.entries.find((each) => each.name === name);
       if (!above || above.error || !entry || entry.directory) {
         const isNew = request.kind === "save" && above && !above.error && !entry;
