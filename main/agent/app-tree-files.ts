@@ -63,7 +63,10 @@ export async function uniqueDestination(path: string): Promise<string> {
   return `${stem}-${Date.now()}${ending}`;
 }
 
-/** Never replaces anything: agents may write into the same folders meanwhile. */
+/**
+ * Never replaces anything: agents may write into the same folders meanwhile. A file that can't be
+ * taken away from where it is gets no second copy, or each try would add one.
+ */
 export async function moveFile(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
   try {
@@ -73,7 +76,12 @@ export async function moveFile(from: string, to: string): Promise<void> {
     // Another disk, or one without hard links.
     await copyFile(from, to, constants.COPYFILE_EXCL);
   }
-  await rm(from);
+  try {
+    await rm(from);
+  } catch (error) {
+    await rm(to);
+    throw error;
+  }
 }
 
 /** Removes what is empty, from the bottom up, the folder itself last. */

@@ -66,14 +66,15 @@ export async function reconcileVantorRoot(
   async function move(from: string, to: string, detail?: string) {
     const target = dryRun ? to : await uniqueDestination(to);
     const action = { action: "move", from, to: target, ...(detail && { detail }) } as const;
-    await act(action, () => moveReporting(from, target));
+    await act(action, () => reporting(from, moveFile(from, target)));
   }
 
-  async function moveReporting(from: string, to: string) {
+  /** One file that can't be moved keeps none of the others. */
+  async function reporting(file: string, work: Promise<void>) {
     try {
-      await moveFile(from, to);
+      await work;
     } catch (error) {
-      report.errors.push(`Could not move ${from}: ${(error as Error).message}`);
+      report.errors.push(`Could not move ${file}: ${(error as Error).message}`);
     }
   }
 
@@ -82,7 +83,7 @@ export async function reconcileVantorRoot(
     const name = isAbsolute(inside) || hasTraversal(inside) ? basename(file) : inside;
     const to = join(root, "_reconcile", ranAt, name);
     await act({ action: "quarantine", from: file, to, detail }, async () =>
-      moveReporting(file, await uniqueDestination(to)),
+      reporting(file, moveFile(file, await uniqueDestination(to))),
     );
   }
 
@@ -93,7 +94,9 @@ export async function reconcileVantorRoot(
         await move(file, destination);
       } else if (await sameBytes(file, destination)) {
         const detail = "identical copy already in the app .vantor layout";
-        await act({ action: "dedupe", from: file, to: destination, detail }, () => rm(file));
+        await act({ action: "dedupe", from: file, to: destination, detail }, () =>
+          reporting(file, rm(file)),
+        );
       } else if (basename(file).toLowerCase() === "readme.md") {
         await quarantine(file, "older README differs from the app .vantor copy");
       } else {
@@ -105,8 +108,9 @@ export async function reconcileVantorRoot(
   async function quarantineLegacyStrays() {
     for (const file of await listFiles(legacyRoot)) {
       const [first = "", ...below] = relative(legacyRoot, file).toLowerCase().split(sep);
-      const stays = below.length === 0 ? INDEX_FILES.includes(first) : VANTOR_KINDS.includes(first);
-      if (!stays) await quarantine(file, "not part of the app .vantor layout");
+      const isIndex = below.length === 0 && INDEX_FILES.includes(first);
+      if (isIndex || VANTOR_KINDS.includes(first)) continue;
+      await quarantine(file, "not part of the app .vantor layout");
     }
   }
 
@@ -137,7 +141,11 @@ export async function reconcileVantorRoot(
   }
   for (const kind of VANTOR_KINDS) await mergeTree(join(legacyRoot, kind), join(root, kind));
   await quarantineLegacyStrays();
-  const projectFolders = (await Promise.all(projectRoots.map(ownKindFolders))).flat();
+  const shared = await realpath(root).catch(() => root);
+  const projectFolders = (await Promise.all(projectRoots.map(ownKindFolders)))
+    .flat()
+    // Vantor's own data can be opened as a project. Merged with itself, the tree would be emptied.
+    .filter(({ folder }) => dirname(folder) !== shared);
   for (const { kind, folder } of projectFolders) await mergeTree(folder, join(root, kind));
   await placeLoosePlans();
   for (const status of PLAN_STATUSES) await fixPlanStatus(status);

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { privateKeyHeader } from "../../test/made-up-secrets";
@@ -87,6 +87,14 @@ test("a project's link leads no file of the user away", async () => {
   expect(filesIn(join(folder, "private"))).toEqual(["diary.md", "empty/x/y"]);
 });
 
+test("Vantor's own folder as a project loses nothing", async () => {
+  const { folder, tree } = await openTree();
+  plant(tree.root, { "plans/draft/a.md": "---\nstatus: draft\n---", "handoff/app/1.md": "x" });
+  const before = filesIn(tree.root);
+  await tree.reconcile({ projectRoots: [join(folder, "data")] });
+  expect(filesIn(tree.root)).toEqual(before);
+});
+
 test.each([
   ["a plan that holds a key", `# Plan\n\n1. Use ${privateKeyHeader()}`, "safeguard"],
   ["a huge plan", `# Plan\n\n${"1. Add more\n".repeat(50_000)}`, "too_large"],
@@ -130,6 +138,19 @@ test("a project gets a page for orientation, of which only the map is renewed", 
   const second = readFileSync(path, "utf8");
   expect(second).toContain("npm test");
   expect(second).toMatch(/`\(root\)` \| 2 .*<!-- vantor:map:end -->\nEnd$/s);
+});
+
+test("a project's README tells nothing about files outside of the project", async () => {
+  const folder = temporaryFolder();
+  plant(folder, { "private.txt": "Private words", "app/docs/about.md": "Counts things." });
+  const summary = async (target: string) => {
+    symlinkSync(join(folder, target), join(folder, "app/README.md"));
+    const { summary } = await scanProject(join(folder, "app"));
+    rmSync(join(folder, "app/README.md"));
+    return summary;
+  };
+  expect(await summary("private.txt")).toBe("");
+  expect(await summary("app/docs/about.md")).toBe("Counts things.");
 });
 
 test("a scan of a huge project stops in time", async () => {

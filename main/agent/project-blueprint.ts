@@ -35,7 +35,9 @@ export async function ensureProjectBlueprint(
     const updatedAt = projectMapUpdatedAt(blueprint);
     if (updatedAt > 0 && nowUnix - updatedAt < maxAgeSeconds) return { result: "unchanged", path };
     const { mapMarkdown } = await scanProject(projectRoot);
-    await writeAtomicFile(path, replaceProjectMap(blueprint, mapMarkdown, nowUnix));
+    // Agents write here too, and the scan takes its time.
+    const latest = (await readTextIfPresent(path)) ?? blueprint;
+    await writeAtomicFile(path, replaceProjectMap(latest, mapMarkdown, nowUnix));
     return { result: "map_refreshed", path };
   } catch {
     return { result: "failed", path };

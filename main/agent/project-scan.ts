@@ -1,6 +1,8 @@
 import type { Dirent } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { READ_PLAIN_FILE } from "../projects/pinned-folder";
+import { resolveInside } from "../projects/root-jail";
 import { projectSlug } from "./vantor-folder";
 
 const MAX_FILES = 4000;
@@ -146,9 +148,12 @@ async function readmeSummary(projectRoot: string): Promise<string> {
   return paragraph;
 }
 
+/** What it says is handed to agents, so that no link may lead out of the project. */
 async function readmeOf(projectRoot: string): Promise<string> {
   for (const name of ["README.md", "readme.md", "Readme.md"]) {
-    const text = await readFile(join(projectRoot, name), "utf8").catch(() => "");
+    const text = await resolveInside(projectRoot, name)
+      .then((path) => readFile(path, { ...READ_PLAIN_FILE, encoding: "utf8" }))
+      .catch(() => "");
     if (text !== "") return text;
   }
   return "";
