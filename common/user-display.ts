@@ -38,6 +38,22 @@ function envelope(text: string, attachments: readonly object[]) {
   return `\n${OPENING_TAG}${JSON.stringify({ text, attachments })}${CLOSING_TAG}\n${text}`;
 }
 
+/**
+ * The same message with its files and as many of the user's words as can be read back when the text
+ * is cut at this length.
+ */
+export function messageForLength(message: string, maxLength: number): string {
+  const { text, attachments } = parseUserDisplay(message);
+  if (attachments.length === 0) return message;
+  let words = text;
+  // The words stand in the envelope, where some take more room, and again after it.
+  const envelopeLength = () => envelope(words, attachments).length - words.length - 1;
+  while (words !== "" && envelopeLength() > maxLength) {
+    words = words.slice(0, Math.floor(words.length * 0.9));
+  }
+  return words === text ? message : attachmentPayload(words, attachments);
+}
+
 export function parseUserDisplay(text: string): UserDisplay {
   const stored = storedDisplay(text);
   if (!isPlainObject(stored)) return { text, attachments: [] };

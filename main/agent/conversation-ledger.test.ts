@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { attachmentPayload, parseUserDisplay } from "../../common/user-display";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createConversationLedger } from "./conversation-ledger";
 
@@ -56,6 +57,17 @@ test("keeps the beginning of a reply without end", async () => {
   const whole = `${lines.join("\n")}\n`;
   expect(conversation?.turns.at(-1)?.text).toBe(whole.slice(0, 100_000));
   expect(conversation?.title).toBe("Found");
+});
+
+test("a long message keeps its files", async () => {
+  const { ledger } = await openLedger();
+  const words = "a long\n".repeat(14_000);
+  const file = { id: ID, path: `/data/file-${ID}.md`, label: "notes.md", image: false };
+  await ledger.noteAccepted({ ...message, text: attachmentPayload(words, [file]) });
+  const stored = parseUserDisplay(ledger.snapshot(ID)?.turns[0]?.text ?? "");
+  expect(stored.attachments).toEqual([file]);
+  expect(words.startsWith(stored.text)).toBe(true);
+  expect(stored.text.length).toBeGreaterThan(70_000);
 });
 
 test("the file is the plain JSON of all chats, whatever was written out anew", async () => {

@@ -7,7 +7,7 @@ import {
 } from "../../common/chat-title";
 import type { ConversationTurn, TurnOutcome } from "../../common/conversations";
 import { durableConversationText, MAX_TURN_LENGTH } from "../../common/durable-text";
-import { visibleUserText } from "../../common/user-display";
+import { messageForLength, visibleUserText } from "../../common/user-display";
 import {
   type Conversation,
   type ConversationFault,
@@ -48,7 +48,10 @@ export interface AcceptedTurn {
 
 export function acceptTurn(ledger: Ledger, accepted: AcceptedTurn, now: number): Ledger {
   const { id, text, ...choices } = accepted;
-  const turn: ConversationTurn = { role: "user", text: durableConversationText(text) };
+  const turn: ConversationTurn = {
+    role: "user",
+    text: durableConversationText(messageForLength(text, MAX_TURN_LENGTH)),
+  };
   const title = shortChatTitle(visibleUserText(turn.text));
   const started = { ...choices, updatedAt: now, open: true } as const;
   const known = ledger.conversations.some((each) => each.id === id);
