@@ -20,7 +20,7 @@ import {
 import { normalizeStoredPlanPath, planDisplayName, planRelativeDirectory } from "./plan-paths";
 import { projectSlug, vantorRootFor } from "./vantor-folder";
 
-const PLAN_BYTE_LIMIT = 512 * 1024;
+export const PLAN_BYTE_LIMIT = 512 * 1024;
 
 export type PlanSaveResult =
   | { ok: true; relativePath: string }

@@ -40,6 +40,8 @@ export interface Turn {
   activity: AgentActivity | undefined;
   /** The last that was said; it may tell why the turn failed. */
   lastLine: string;
+  /** In plan mode the reply as it was said: the ledger leaves out lines that may hold a secret. */
+  reply: string;
   /** What the agent handed in with its plan tool. */
   submittedPlan: string | undefined;
   /** Puts an agent's words about locked tools right. */
@@ -185,6 +187,7 @@ function openTurn(
     accesses: [],
     activity: undefined,
     lastLine: "",
+    reply: "",
     submittedPlan: undefined,
     mendText: undefined,
   };

@@ -6,7 +6,8 @@ import type { AgentStep } from "../../test/scripted-agent";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import { quietly } from "./quietly";
 
-const PLAN = "# Plan\n\n1. Add a bell\n2. Run the tests";
+// The ledger keeps no line that names a password; a plan without it would lack a step.
+const PLAN = "# Plan\n\n1. Add a bell\n2. Ask for the password\n3. Run the tests";
 
 /** A chat whose agent has proposed a plan. */
 async function openWithPlan(options: Parameters<typeof openAgentHost>[0] = {}) {

@@ -82,7 +82,9 @@ export function createTurnEnds(
     const conversation = ledger.snapshot(conversationId);
     await quietly(() => ledger.noteOutcome(conversationId, outcome, turn.lastLine));
     if (conversation?.mode === "plan" && outcome === "completed") {
-      await quietly(() => plans.persistCompletedPlan(conversation, turn.submittedPlan));
+      const turns = [{ role: "assistant", text: turn.reply }] as const;
+      const said = { ...conversation, turns };
+      await quietly(() => plans.persistCompletedPlan(said, turn.submittedPlan));
     }
     if (plan) await plans.settleExecutingPlan(conversationId, plan.path, outcome);
     void quietly(() => input.onTurnSettled?.(conversationId));

@@ -2,6 +2,7 @@ import { type ActivitySignal, applyAgentSignal } from "../../common/agent-activi
 import { visibleAssistantText } from "../../common/chat-title";
 import { isOpenJob, type Job } from "../../common/jobs";
 import type { AgentHostInputs } from "./agent-host-inputs";
+import { PLAN_BYTE_LIMIT } from "./app-tree";
 import type { ConversationLanes, Turn } from "./conversation-lanes";
 import type { ConversationLedger } from "./conversation-ledger";
 import { jobEventFromActivitySignal } from "./job-event";
@@ -31,12 +32,19 @@ export function createTurnEvents(
     const shown = visibleAssistantText(line);
     if (shown !== "") lane.lastNotice = shown;
     if (keep) {
-      if (shown !== "" && lane.turn) lane.turn.lastLine = shown;
+      if (lane.turn) noteReply(lane.turn, shown);
       ledger.noteAssistant(conversationId, line);
     }
     // What isn't kept is no part of the reply, which may end within a list.
     if (!keep) emit({ conversationId, kind: "text", text: "" });
     if (shown !== "" || line === "") emit({ conversationId, kind: "text", text: shown });
+  }
+
+  function noteReply(turn: Turn, line: string) {
+    if (line !== "") turn.lastLine = line;
+    // One line more than a plan may have is enough to tell that it is too long.
+    const isPlan = turn.mode === "plan" && turn.reply.length <= PLAN_BYTE_LIMIT;
+    if (isPlan) turn.reply += `${line}\n`;
   }
 
   function reportActivity(turn: Turn, signal: ActivitySignal): void {
