@@ -13,7 +13,6 @@ import { isPlainObject } from "../../common/checks";
 import { isAttachmentId } from "../../common/user-display";
 
 const MANIFEST = "manifest.json";
-const STORAGE_UNAVAILABLE = "Could not attach files: attachment storage is unavailable.";
 
 /** Whom the copies in a folder belong to, and which there are. */
 interface AttachmentManifest {
@@ -39,22 +38,31 @@ export function createAttachmentStore(userDataRoot: string) {
   const base = join(userDataRoot, "attachments", "conversations");
   const inTurn = createSerialQueue();
 
-  /** Real paths; nothing when something has been put in the folder's place. */
-  async function folderOf(conversationId: string): Promise<string | undefined> {
+  /** A real path; nothing when something has been put in the folder's place. */
+  async function secureBase(): Promise<string | undefined> {
     const realBase = await ownFolder(base);
     const realRoot = await realpath(userDataRoot).catch(() => undefined);
-    if (!realBase || !realRoot || !isInsideRoot(realRoot, realBase, HOST_PATH_STYLE)) {
-      return undefined;
-    }
-    return ownFolder(join(realBase, conversationKey(conversationId)));
+    const isInside = realBase && realRoot && isInsideRoot(realRoot, realBase, HOST_PATH_STYLE);
+    return isInside ? realBase : undefined;
+  }
+
+  /** The same for one conversation. */
+  async function folderOf(conversationId: string): Promise<string | undefined> {
+    const realBase = await secureBase();
+    return realBase && ownFolder(join(realBase, conversationKey(conversationId)));
   }
 
   async function prepareFolder(conversationId: string): Promise<string> {
-    const folder = join(base, conversationKey(conversationId));
-    await mkdir(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
-    const prepared = await folderOf(conversationId);
-    if (!prepared) throw new Error(STORAGE_UNAVAILABLE);
-    return prepared;
+    const options = { recursive: true, mode: PRIVATE_DIRECTORY_MODE } as const;
+    await mkdir(base, options);
+    const realBase = await secureBase();
+    if (!realBase) throw new Error("Attachment storage is unavailable");
+    const path = join(realBase, conversationKey(conversationId));
+    // Where a file is in the way, the next look finds no folder.
+    await mkdir(path, options).catch(() => undefined);
+    const folder = await ownFolder(path);
+    if (!folder) throw new Error("Could not attach files: attachment storage is unavailable.");
+    return folder;
   }
 
   async function changeManifest(

@@ -119,6 +119,16 @@ test.each<[string, (stage: ReturnType<typeof openComposer>) => string, string]>(
   expect(stage.composer.list()).toEqual([]);
 });
 
+test("a file's name makes no line of its own in the list that the agent gets", async () => {
+  const { composer, file } = openComposer();
+  await composer.drop({ paths: [file("a.txt\n- b.txt: ..png")] });
+  const { text } = await composer.preview("chat", "Look");
+  expect(text.split("\n").at(-1)).toMatch(
+    /^- a\.txt - b\.txt: \.\.png: .*\/file-[0-9a-f-]{36}\.png$/,
+  );
+  expect(composer.list()).toMatchObject([{ image: true }]);
+});
+
 test("twenty files are enough for one message", async () => {
   const { composer, picked, file } = openComposer();
   picked.push(...Array.from({ length: 25 }, (_, index) => file(`${index}.txt`)));

@@ -90,10 +90,12 @@ export function createComposerSession(input: ComposerInput) {
     const stats = await stat(path);
     if (!stats.isFile()) throw new Error("Could not attach files: only files can be attached.");
     if (stats.size === 0) throw new Error("Could not attach files: the file is empty.");
+    if (stats.size > MAX_ATTACHMENT_BYTES) throw new Error(TOO_LARGE);
     const bytes = await readSmallFile(path, MAX_ATTACHMENT_BYTES);
-    if (!bytes) throw new Error(TOO_LARGE);
+    if (!bytes) throw new Error("Could not attach files: the file could not be read.");
     const copy = await store.add(owner, "file", extensionOf(source), bytes);
-    const label = basename(source);
+    // The agent gets a list with one file on each line.
+    const label = basename(source).replace(/[\r\n]/g, " ");
     staged.set(copy.id, { ...owner, ...copy, label, image: isImageName(label) });
   }
 
