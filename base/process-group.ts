@@ -38,7 +38,11 @@ export function endProcessGroup(child: { pid?: number | undefined; kill(): unkno
     spawn("taskkill", ["/PID", String(pid), "/T", "/F"], options).on("error", () => child.kill());
     return;
   }
-  if (!signalGroup(pid, "SIGTERM")) return;
+  if (!signalGroup(pid, "SIGTERM")) {
+    // It may lead no group of its own.
+    child.kill();
+    return;
+  }
   setTimeout(() => {
     signalGroup(pid, "SIGKILL");
     releaseProcessGroup(pid);

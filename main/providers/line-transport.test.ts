@@ -24,6 +24,18 @@ test("hands out every line, then says that the agent has gone", async () => {
   expect(lines).toEqual([...said, "closed", "closed"]);
 });
 
+test("an agent has gone also when something that it started lives on", async () => {
+  // In a group of its own, and with the agent's output.
+  const transport = open(
+    `const options = { detached: true, stdio: "inherit" };
+     console.log(require("child_process").spawn("sleep", ["60"], options).pid);
+     process.exit();`,
+  );
+  const said = await transport.next(5000);
+  onTestFinished(() => void (typeof said === "object" && process.kill(Number(said.line))));
+  expect(await transport.next(5000)).toBe("closed");
+});
+
 test("a line that comes after its reader gave up waits for the next one", async () => {
   const transport = open(`process.stdin.on("data", (data) => process.stdout.write(data));`);
   expect(await transport.next(20)).toBe("timeout");

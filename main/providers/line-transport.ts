@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { createLineSplitter } from "../../base/line-splitter";
-import { endProcessGroup } from "../../base/process-group";
+import { endProcessGroup, processEnd } from "../../base/process-group";
 
 const MAX_LINE_LENGTH = 64 * 1024 * 1024;
 
@@ -51,12 +51,13 @@ export function transportForChild(child: ChildProcess): LineTransport {
   child.stderr?.resume();
   // A write to an agent that has just died fails here. Unheard, it would end this process.
   child.stdin?.on("error", () => undefined);
-  child.on("error", close);
-  child.on("close", () => {
+  // Nobody can reach what it leaves behind.
+  child.on("exit", () => endProcessGroup(child));
+  processEnd(child).then(() => {
     if (heldBack) lines.write("\n");
     lines.end();
     close();
-  });
+  }, close);
 
   return {
     write(line) {
