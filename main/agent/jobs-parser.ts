@@ -103,8 +103,7 @@ function reconcileJobsAfterLoad(jobs: Jobs): Jobs {
     const ended = stoppable ? endedAncestor(job, byId) : undefined;
     if (ended) {
       const completedAt = ended.completedAt || job.startedAt;
-      const isSame = job.state === "stopped" && job.completedAt === completedAt;
-      return isSame ? job : { ...job, state: "stopped", failure: "", completedAt };
+      return { ...job, state: "stopped", failure: "", completedAt };
     }
     const ranOn = ["queued", "running", "waiting_for_approval"].includes(job.state);
     return ranOn ? { ...job, state: "unknown", completedAt: 0 } : job;
