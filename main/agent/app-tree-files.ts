@@ -1,6 +1,7 @@
 import { constants, type Dirent } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { READ_PLAIN_FILE } from "../projects/pinned-folder";
 
 /** Every regular file below a folder. Links are not followed, and what can't be read is left out. */
 export async function listFiles(folder: string): Promise<string[]> {
@@ -25,6 +26,14 @@ export async function listMarkdown(folder: string): Promise<string[]> {
   return files
     .map(({ name }) => join(folder, name))
     .filter((path) => extname(path).toLowerCase() === ".md");
+}
+
+/**
+ * Agents may write here. A link could lead to any file of the user, which Vantor would then copy to
+ * where agents read.
+ */
+export async function readDocument(path: string): Promise<string> {
+  return readFile(path, { ...READ_PLAIN_FILE, encoding: "utf8" });
 }
 
 export async function sameBytes(one: string, other: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, realpath, rm, rmdir } from "node:fs/promises";
+import { mkdir, realpath, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { writeAtomicFile } from "../../base/atomic-file";
 import { hasTraversal } from "../../base/path-containment";
@@ -9,6 +9,7 @@ import {
   listFiles,
   listMarkdown,
   moveFile,
+  readDocument,
   removeEmptyDirs,
   sameBytes,
   uniqueDestination,
@@ -116,7 +117,7 @@ export async function reconcileVantorRoot(
 
   async function placeLoosePlans() {
     for (const file of await listMarkdown(join(root, "plans"))) {
-      const status = planStatusFolder(await readFile(file, "utf8"));
+      const status = planStatusFolder(await readDocument(file));
       const target = join(root, "plans", status, basename(file));
       await move(file, target, "plan outside a status folder");
     }
@@ -124,7 +125,7 @@ export async function reconcileVantorRoot(
 
   async function fixPlanStatus(status: PlanStatus) {
     for (const file of await listMarkdown(join(root, "plans", status))) {
-      const text = await readFile(file, "utf8");
+      const text = await readDocument(file);
       if (hasStatusYaml(text) && planStatusFolder(text) === status) continue;
       const action = { action: "status_fix", from: file, to: file } as const;
       await act({ ...action, detail: `status: ${status}` }, () =>

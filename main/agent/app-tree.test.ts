@@ -153,6 +153,18 @@ test("a project's README tells nothing about files outside of the project", asyn
   expect(await summary("app/docs/about.md")).toBe("Counts things.");
 });
 
+test("a link in the tree brings no other file of the user into it", async () => {
+  const { folder, project, tree } = await openTree();
+  plant(folder, { "private.txt": "Private words" });
+  for (const path of ["plans/draft/a.plan.md", "blueprints/app.md"]) {
+    mkdirSync(join(tree.root, path, ".."), { recursive: true });
+    symlinkSync(join(folder, "private.txt"), join(tree.root, path));
+  }
+  await expect(tree.setPlanStatus("plans/draft/a.plan.md", "in_queue")).rejects.toThrow();
+  expect((await ensureProjectBlueprint(tree.root, project)).result).toBe("failed");
+  expect(filesIn(tree.root)).toEqual([]);
+});
+
 test("a scan of a huge project stops in time", async () => {
   const folder = temporaryFolder();
   plant(

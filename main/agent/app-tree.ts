@@ -1,4 +1,4 @@
-import { mkdir, open, readdir, readFile, rm, stat } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { writeAtomicFile } from "../../base/atomic-file";
 import { HOST_PATH_STYLE, lexicalInside } from "../../base/path-containment";
@@ -7,6 +7,7 @@ import { isOneOf } from "../../common/checks";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
 import type { ProjectRoots } from "../projects/project-roots";
 import { classifyMaterial } from "../security/protected-material";
+import { readDocument } from "./app-tree-files";
 import { type ReconcileOptions, reconcileVantorRoot } from "./app-tree-reconciler";
 import type { Conversation } from "./conversation";
 import {
@@ -57,7 +58,7 @@ export function createAppTree(
   }
 
   const readPlanArtifact = async (relativePath: string): Promise<string> =>
-    readFile(planAbsolutePath(relativePath), "utf8");
+    readDocument(planAbsolutePath(relativePath));
 
   /** Writes the plan under its name, or under a free one, and answers its path. */
   async function addPlan(status: PlanStatus, name: string, text: string): Promise<string> {
@@ -106,7 +107,7 @@ export function createAppTree(
   async function setPlanStatus(relativePath: string, status: PlanStatus): Promise<string> {
     if (!isOneOf(status, PLAN_STATUSES)) throw new Error("Invalid plan status.");
     const source = planAbsolutePath(relativePath);
-    const text = applyPlanStatusYaml(await readFile(source, "utf8"), status);
+    const text = applyPlanStatusYaml(await readDocument(source), status);
     const name = planDisplayName(normalizeStoredPlanPath(relativePath));
     const path = `${planRelativeDirectory(status)}/${name}`;
     if (planAbsolutePath(path) === source) {
@@ -127,7 +128,7 @@ export function createAppTree(
     readPlanArtifact,
     async planArtifactExists(relativePath: string): Promise<boolean> {
       try {
-        return (await stat(planAbsolutePath(relativePath))).isFile();
+        return (await lstat(planAbsolutePath(relativePath))).isFile();
       } catch {
         return false;
       }

@@ -1,6 +1,7 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { readTextIfPresent, writeAtomicFile } from "../../base/atomic-file";
+import { writeAtomicFile } from "../../base/atomic-file";
+import { exists, readDocument } from "./app-tree-files";
 import { type ProjectScan, scanProject } from "./project-scan";
 import { projectSlug } from "./vantor-folder";
 
@@ -27,7 +28,7 @@ export async function ensureProjectBlueprint(
     if (slug === "") return { result: "failed", path };
     await readdir(projectRoot);
     await mkdir(join(vantorRoot, "blueprints"), { recursive: true });
-    const blueprint = await readTextIfPresent(path);
+    const blueprint = await readIfPresent(path);
     if (blueprint === undefined) {
       await writeAtomicFile(path, firstPassBlueprint(await scanProject(projectRoot), nowUnix));
       return { result: "created", path };
@@ -36,12 +37,16 @@ export async function ensureProjectBlueprint(
     if (updatedAt > 0 && nowUnix - updatedAt < maxAgeSeconds) return { result: "unchanged", path };
     const { mapMarkdown } = await scanProject(projectRoot);
     // Agents write here too, and the scan takes its time.
-    const latest = (await readTextIfPresent(path)) ?? blueprint;
+    const latest = (await readIfPresent(path)) ?? blueprint;
     await writeAtomicFile(path, replaceProjectMap(latest, mapMarkdown, nowUnix));
     return { result: "map_refreshed", path };
   } catch {
     return { result: "failed", path };
   }
+}
+
+async function readIfPresent(path: string): Promise<string | undefined> {
+  return (await exists(path)) ? readDocument(path) : undefined;
 }
 
 function projectMapUpdatedAt(blueprint: string): number {

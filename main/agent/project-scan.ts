@@ -1,8 +1,8 @@
 import type { Dirent } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { resolveInside } from "../projects/root-jail";
+import { readDocument } from "./app-tree-files";
 import { projectSlug } from "./vantor-folder";
 
 const MAX_FILES = 4000;
@@ -152,7 +152,7 @@ async function readmeSummary(projectRoot: string): Promise<string> {
 async function readmeOf(projectRoot: string): Promise<string> {
   for (const name of ["README.md", "readme.md", "Readme.md"]) {
     const text = await resolveInside(projectRoot, name)
-      .then((path) => readFile(path, { ...READ_PLAIN_FILE, encoding: "utf8" }))
+      .then(readDocument)
       .catch(() => "");
     if (text !== "") return text;
   }
