@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -232,6 +232,23 @@ test.each([
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");
     expect(chosen).toHaveBeenCalledWith([join(folder, expected)]);
+  });
+});
+
+test("Enter goes into a marked folder, and then takes it", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  mkdirSync(join(folder, "inner"));
+  const chosen = vi.fn();
+  void desktop.openFolder({ title: "Open" }).then(chosen);
+  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await page.keyboard.press("Control+l");
+  await page.keyboard.insertText(folder);
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await vi.waitFor(async () => {
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    expect(chosen).toHaveBeenCalledWith([join(folder, "inner")]);
   });
 });
 

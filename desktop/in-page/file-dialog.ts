@@ -41,12 +41,13 @@ export function showFileDialog(
         paintAccept();
       },
       onOpen({ name, directory }) {
-        // The entry belongs to a folder that the user has left already.
-        if (state.answered !== state.visit) return;
+        if (isLeft()) return;
         if (directory) void visit(fullPath(name));
         else void accept();
       },
-      onAccept: () => void accept(),
+      onAccept() {
+        if (!isLeft()) void accept();
+      },
       onLeave: goUp,
     });
 
@@ -69,6 +70,8 @@ export function showFileDialog(
     );
 
     const fullPath = (name: string) => pathIn(state.listing, name);
+    /** The user has asked for another folder already than the one that is shown. */
+    const isLeft = () => state.answered !== state.visit;
 
     /** True when the folder is shown now. */
     async function visit(path: string, mark?: string): Promise<boolean> {

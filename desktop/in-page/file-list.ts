@@ -16,7 +16,7 @@ export interface FileListInput {
   onSelection(entry?: FolderEntry): void;
   /** A double click, or Enter. A file is selected by then. */
   onOpen(entry: FolderEntry): void;
-  /** Enter with several entries selected. */
+  /** Enter with several entries selected, or with none. */
   onAccept(): void;
   onLeave(): void;
 }
@@ -124,7 +124,7 @@ export function createFileList(input: FileListInput) {
       const marked = state.shown[state.at];
       if (marked && !event.ctrlKey) select(marked.name, event.shiftKey);
     } else if (key === "Enter") {
-      if (selected.size > 1) input.onAccept();
+      if (selected.size > 1 || !entry) input.onAccept();
       else open(state.at);
     } else if (key === " " && entry) {
       select(entry.name, true);
