@@ -62,7 +62,9 @@ test("draws only what is seen of a folder with 5,000 files, and finds the last o
 
   await page.fill("#files-filter", "E-4321");
   expect(await rows()).toEqual(["app", "  file-4321"]);
-  await page.click("#files-filter-clear");
+  await page.fill("#files-filter", "no such file");
+  await page.waitForSelector("text=No match in the folders that are open.");
+  await page.press("#files-filter", "Escape");
   expect((await rows()).length).toBeGreaterThan(20);
 });
 

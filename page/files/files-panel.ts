@@ -44,6 +44,7 @@ export interface FilesOptions {
 const MISSING_NOTE =
   "This project folder is missing on disk. Restore the folder or remove the grant, then use Refresh Files.";
 const EMPTY_NOTE = "This folder has no visible files.";
+const NO_MATCH_NOTE = "No match in the folders that are open.";
 
 /** The registered projects, and the files of those that are open. */
 export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
@@ -92,7 +93,13 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     showList(listed);
     paintGitSummary();
     const roots = visible.map(({ id, name }) => ({ id, name, note: noteFor(id) }));
-    tree.show(hasTree ? filterRows(treeRows(roots, listings), query) : []);
+    const rows = hasTree ? filterRows(treeRows(roots, listings), query) : [];
+    tree.show(hasTree && rows.length === 0 ? [noMatchRow()] : rows);
+  }
+
+  function noMatchRow(): TreeRow {
+    const place = { rootId: "", relativePath: "", depth: 0, position: 1, siblings: 1 };
+    return { kind: "note", name: NO_MATCH_NOTE, open: false, ...place };
   }
 
   function showList(projects: readonly ProjectSummary[]) {
@@ -261,12 +268,21 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     if (changes.length > 0) hooks.onTreeChanged();
   }
 
-  parts.filter.addEventListener("input", paint);
-  parts.filterClear.addEventListener("click", () => {
+  function clearFilter() {
     parts.filter.value = "";
     parts.filter.focus();
     paint();
+  }
+
+  parts.filter.addEventListener("input", paint);
+  parts.filter.addEventListener("keydown", (event) => {
+    if (event.isComposing) return;
+    if (event.key === "Escape") clearFilter();
+    else if (event.key === "ArrowDown") tree.focus();
+    else return;
+    event.preventDefault();
   });
+  parts.filterClear.addEventListener("click", clearFilter);
   parts.empty.querySelector("button")?.addEventListener("click", openProjectFolder);
 
   return {
