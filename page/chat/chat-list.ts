@@ -1,3 +1,4 @@
+import { withoutFrontMatter } from "../markdown/front-matter";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { openPopupMenu } from "../shell/popup-menu";
@@ -178,8 +179,12 @@ function compareChats(one: ChatState, other: ChatState) {
 
 const texts = new Intl.Collator(undefined, { sensitivity: "accent" });
 
+/** Marks of Markdown that would stand there as typed. */
+const MARKDOWN_MARKS = /^(?:#{1,6}|[-*>]) |\*\*|`/gm;
+
 /** Without code, which says nothing in a line. Nothing when it only repeats the title. */
 function visibleConversationPreview(preview: string, title: string): string {
-  const [words = ""] = preview.split("```");
-  return texts.compare(words.trim(), title.trim()) === 0 ? "" : words.trim();
+  const [text = ""] = withoutFrontMatter(preview).split("```");
+  const words = text.replace(MARKDOWN_MARKS, "").trim();
+  return texts.compare(words, title.trim()) === 0 ? "" : words;
 }

@@ -1,5 +1,6 @@
 import { type DiagramMarkdownHooks, segmentNode } from "./diagram-markdown";
 import { type DiagramSegment, splitBelowHeading } from "./diagram-source";
+import { withoutFrontMatter } from "./front-matter";
 import { createLongBlock, type LongBlock } from "./long-block";
 import { type MarkdownBlock, readBlocks } from "./markdown-blocks";
 import { PROSE_MARKDOWN_CLASS, renderProse } from "./prose";
@@ -178,7 +179,8 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
   }
 
   return {
-    update(next: string): void {
+    update(markdown: string): void {
+      const next = withoutFrontMatter(markdown);
       // A line end more or less changes nothing.
       if (text.startsWith(next) && text.slice(next.length).trim() === "") return;
       const continues = next.startsWith(text);

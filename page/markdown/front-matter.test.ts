@@ -1,0 +1,11 @@
+import { expect, test } from "vitest";
+import { withoutFrontMatter } from "./front-matter";
+
+test.each([
+  ["a plan's facts", "---\nproject: tea\nname: ready sound\n---\n\n# Plan", "\n# Plan"],
+  ["a rule that nothing closes", "---\nNote: read this\n", "---\nNote: read this\n"],
+  ["text between two rules", "---\nRead this first.\n---\n", "---\nRead this first.\n---\n"],
+  ["facts further down", "Hello\n---\na: b\n---\n", "Hello\n---\na: b\n---\n"],
+])("shows %s as a reader expects", (_case, markdown, expected) => {
+  expect(withoutFrontMatter(markdown)).toBe(expected);
+});
