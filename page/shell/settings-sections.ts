@@ -37,6 +37,12 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
   // In a narrow window they stand side by side, and a wheel only turns up and down.
   const nav = findElement(".settings-nav");
   nav?.addEventListener("wheel", ({ deltaY }) => nav.scrollBy({ left: deltaY }), { passive: true });
+  if (nav) new ResizeObserver(revealSelected).observe(nav);
+
+  function revealSelected() {
+    const selected = tabs.find((tab) => tab.ariaSelected === "true");
+    selected?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }
 
   return function showSection(section: SettingsSection) {
     for (const page of pages) page.hidden = page.dataset.settingsPage !== section;
@@ -45,8 +51,8 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
       tab.ariaSelected = String(isSelected);
       if (isSelected) tab.ariaCurrent = "true";
       else tab.removeAttribute("aria-current");
-      if (isSelected) tab.scrollIntoView({ block: "nearest", inline: "nearest" });
     }
+    revealSelected();
   };
 }
 
