@@ -2,6 +2,7 @@ import { type Lazy, lazy } from "../../base/lazy";
 import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
+import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
 import type { Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
@@ -86,9 +87,16 @@ export function createAgentServices(services: Services): AgentServices {
     return services.projectAccessProject(workspace.rootId).catch(() => null);
   }
 
+  /** One on a dead network mount would hold up whoever looks into it, and at last all file work. */
+  async function reachableProjects() {
+    const roots = await services.projectRoots.loadProjects();
+    const folders = await Promise.all(roots.map(({ path }) => existingFolder(path)));
+    return roots.filter((_root, index) => folders[index] !== undefined);
+  }
+
   async function skillRoots(): Promise<SkillRoot[]> {
     const [roots, summaries, knowledgePaths] = await Promise.all([
-      services.projectRoots.loadProjects(),
+      reachableProjects(),
       services.projectRoots.listProjects(),
       services.knowledgeFolders.agentVisibleKnowledgePaths(),
     ]);
@@ -117,7 +125,7 @@ export function createAgentServices(services: Services): AgentServices {
   const oneAtATime = createSerialQueue();
   async function putDocumentsInOrder() {
     await seedVantorSkills(userDataRoot);
-    const projectRoots = (await services.projectRoots.loadProjects()).map(({ path }) => path);
+    const projectRoots = (await reachableProjects()).map(({ path }) => path);
     const { reconcile, root } = requireAppTree();
     await reconcile({ projectRoots });
     for (const path of projectRoots) await ensureProjectBlueprint(root, path);
