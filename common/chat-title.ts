@@ -4,10 +4,15 @@ const TITLE_PREFIX = "<!--vantor-title:";
 const TITLE_WORDS = 4;
 const TITLE_LENGTH = 100;
 
-/** The text without its title marker, also while the marker is still arriving. */
+/** Whole lines without the title marker. */
+export function visibleAssistantLines(lines: string): string {
+  const marker = lines.indexOf(TITLE_PREFIX);
+  return marker < 0 ? lines : lines.slice(0, marker);
+}
+
+/** The same for a text that may end within the marker. */
 export function visibleAssistantText(text: string): string {
-  const marker = text.indexOf(TITLE_PREFIX);
-  if (marker >= 0) return text.slice(0, marker);
+  if (text.includes(TITLE_PREFIX)) return visibleAssistantLines(text);
   for (let length = 1; length < TITLE_PREFIX.length; length += 1) {
     if (text.endsWith(TITLE_PREFIX.slice(0, length))) return text.slice(0, -length);
   }

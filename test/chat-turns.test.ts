@@ -69,8 +69,8 @@ test.each<[string, Report[], object]>([
   ],
   [
     "a turn that goes on",
-    [...accepted, "answer", ["text", "One"], ["text", "Two"]],
-    { badge: "Working", activity: "Working", canStop: true, transcript: ["> Hi", "One Two"] },
+    [...accepted, "answer", ["text", "One <"], ["text", "Two"]],
+    { badge: "Working", activity: "Working", canStop: true, transcript: ["> Hi", "One < Two"] },
   ],
   [
     "words of the agent that look like reports",

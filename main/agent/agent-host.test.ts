@@ -11,17 +11,20 @@ const COMPLETED = ["exit: Exited 0", "status: Completed"];
 
 test("a turn is accepted, streamed and settled once", async () => {
   const { host, agent, send, settled, told } = await openAgentHost();
-  const status = await send("ask", { say: "One\nTwo" });
+  const status = await send("ask", { say: "One <\nTwo" });
   expect(status).toMatchObject({ state: "running", mode: "ask", provider: "ready" });
   await settled();
   expect(told()).toEqual([
-    ...["status: Turn accepted", "status: Provider running", "text: One", "text: Two"],
+    ...["status: Turn accepted", "status: Provider running", "text: One <", "text: Two"],
     ...COMPLETED,
   ]);
   expect(agent.turns).toHaveLength(1);
   const { conversations } = await host.history();
   expect(conversations).toMatchObject([
-    { outcome: "completed", turns: [{ role: "user" }, { role: "assistant", text: "One\nTwo\n" }] },
+    {
+      outcome: "completed",
+      turns: [{ role: "user" }, { role: "assistant", text: "One <\nTwo\n" }],
+    },
   ]);
 });
 

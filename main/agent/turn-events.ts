@@ -1,5 +1,5 @@
 import { type ActivitySignal, applyAgentSignal } from "../../common/agent-activity";
-import { visibleAssistantText } from "../../common/chat-title";
+import { visibleAssistantLines } from "../../common/chat-title";
 import { isOpenJob, type Job } from "../../common/jobs";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import { PLAN_BYTE_LIMIT } from "./app-tree";
@@ -29,7 +29,7 @@ export function createTurnEvents(
     lane.hasHistory = true;
     const line = lane.turn?.mendText?.(text) ?? text;
     // A line may propose a title for the chat, which only the ledger reads.
-    const shown = visibleAssistantText(line);
+    const shown = visibleAssistantLines(line);
     if (shown !== "") lane.lastNotice = shown;
     if (keep) {
       if (lane.turn) noteReply(lane.turn, shown);

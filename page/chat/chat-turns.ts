@@ -1,7 +1,7 @@
 import {
   boundedConversationPreview,
   shortChatTitle,
-  visibleAssistantText,
+  visibleAssistantLines,
 } from "../../common/chat-title";
 import type { ConversationTurn } from "../../common/conversations";
 import type { JobState } from "../../common/jobs";
@@ -81,7 +81,7 @@ function newDay(chat: ChatState) {
 export function appendOutput(chat: ChatState, text: string): string | undefined {
   wakeTurns(chat);
   const notice = textNotice(text);
-  const shown = notice ?? visibleAssistantText(text);
+  const shown = notice ?? visibleAssistantLines(text);
   // It held nothing but a title.
   if (shown === "" && text !== "") return undefined;
   if (notice === undefined && shown !== "") chat.membershipText += `\n${shown}`;
