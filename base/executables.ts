@@ -43,18 +43,38 @@ export function joinedPath(platform: NodeJS.Platform, ...pieces: readonly string
 interface SpawnCommand {
   file: string;
   args: string[];
+  /** The arguments are quoted already. */
+  windowsVerbatimArguments?: true;
 }
 
-/** Windows runs batch files only through its command interpreter. Nothing else needs a shell. */
+/**
+ * Windows runs batch files only through its command interpreter, which reads the line once more and
+ * would take a "&" in a folder's name for the end of the command. Nothing else needs a shell.
+ */
 export function commandForSpawn(
   file: string,
   args: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): SpawnCommand {
   const isBatch = platform === "win32" && /\.(?:cmd|bat)$/i.test(file);
-  return isBatch
-    ? { file: "cmd.exe", args: ["/d", "/s", "/c", file, ...args] }
-    : { file, args: [...args] };
+  if (!isBatch) return { file, args: [...args] };
+  // With /s the outermost quotes go, and only they.
+  const line = `"${[file, ...args].map(quotedForBatch).join(" ")}"`;
+  const options = ["/d", "/e:on", "/v:off", "/s", "/c"];
+  return { file: "cmd.exe", args: [...options, line], windowsVerbatimArguments: true };
+}
+
+/**
+ * Stays one argument however often it is read, since most batch files hand theirs on. Variables are
+ * looked for within quotes too: one that is always empty takes their signs apart.
+ */
+function quotedForBatch(text: string): string {
+  if (/[\0\r\n]/.test(text)) throw new Error("A batch file takes no line breaks");
+  const escaped = text
+    .replaceAll("%", "%%cd:~,%")
+    .replace(/(\\*)"/g, '$1$1""')
+    .replace(/\\+$/, "$&$&");
+  return `"${escaped}"`;
 }
 
 /** What other people's programs may know of this process's environment: where things are. */

@@ -1,4 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { commandForSpawn } from "./executables";
 import { guardProcessGroup, releaseProcessGroup } from "./process-guard";
 
 const FORCE_AFTER_MS = 2000;
@@ -15,7 +16,11 @@ export function spawnInGroup(
   options: SpawnOptions,
 ): ChildProcess {
   const detached = process.platform !== "win32";
-  const child = spawn(file, args, { ...options, shell: false, windowsHide: true, detached });
+  const command = commandForSpawn(file, args);
+  const { windowsVerbatimArguments } = command;
+  const child = spawn(command.file, command.args, {
+    ...{ ...options, shell: false, windowsHide: true, detached, windowsVerbatimArguments },
+  });
   const { pid } = child;
   if (pid !== undefined && detached) guardGroup(pid, (listener) => child.on("exit", listener));
   return child;

@@ -1,4 +1,4 @@
-import { commandForSpawn, scrubbedEnvironment } from "../../base/executables";
+import { scrubbedEnvironment } from "../../base/executables";
 import { createLineSplitter } from "../../base/line-splitter";
 import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
 import { hasExactKeys, isPlainObject } from "../../common/checks";
@@ -35,8 +35,9 @@ export function startFixture(
   { script, behavior }: FixtureLaunch,
   { text, cwd, mcp, onText }: FixtureTurn,
 ): FixtureRun {
-  const { file, args } = commandForSpawn(process.execPath, [script, behavior]);
-  const child = spawnInGroup(file, args, { cwd, env: scrubbedEnvironment(), stdio: "pipe" });
+  const child = spawnInGroup(process.execPath, [script, behavior], {
+    ...{ cwd, env: scrubbedEnvironment(), stdio: "pipe" },
+  });
   const ended = processEnd(child).catch(() => ({ code: null }));
   if (child.pid === undefined) throw new Error("Provider did not start");
 
