@@ -16,10 +16,13 @@ export interface TeamPolicyFields {
   signingPublicKey?: string;
 }
 
-interface TeamPolicy {
+interface PolicyAssignment {
   organizationId: string;
   policyId: string;
   version: number;
+}
+
+interface TeamPolicy extends PolicyAssignment {
   decisions: PolicyChoices;
 }
 
@@ -66,28 +69,25 @@ export function verifyTeamPolicy(envelope: string, fields: TeamPolicyFields): Te
   const key = { id: signingKeyId, publicKey: signingPublicKey };
   const signed = verifySignedPayload(envelope, MAX_ENVELOPE_LENGTH, key);
   if (!signed.ok) return signed;
-  const policy = parsePolicy(signed.payload);
-  if (!policy) return { ok: false, reason: "malformed" };
+  const assignment = parseAssignment(signed.payload);
+  if (!assignment) return { ok: false, reason: "malformed" };
   const isBound =
-    policy.organizationId === organizationId &&
-    policy.policyId === policyId &&
-    policy.version === policyVersion;
-  return isBound ? { ok: true, policy } : { ok: false, reason: "binding" };
+    assignment.organizationId === organizationId &&
+    assignment.policyId === policyId &&
+    assignment.version === policyVersion;
+  if (!isBound) return { ok: false, reason: "binding" };
+  const decisions = parseRules(signed.payload.rules);
+  if (!decisions) return { ok: false, reason: "malformed" };
+  return { ok: true, policy: { ...assignment, decisions } };
 }
 
-function parsePolicy(payload: Record<string, unknown>): TeamPolicy | undefined {
-  const { kind, document, organization_id, policy_assignment: assignment, rules } = payload;
+function parseAssignment(payload: Record<string, unknown>): PolicyAssignment | undefined {
+  const { kind, document, organization_id, policy_assignment: assignment } = payload;
   if (kind !== "team" || document !== "team_policy" || !isPlainObject(assignment)) return undefined;
   const { policy_id, version } = assignment;
-  const decisions = parseRules(rules);
   const isSound = isId(organization_id) && isId(policy_id) && Number.isSafeInteger(version);
-  if (!decisions || !isSound || (version as number) < 1) return undefined;
-  return {
-    organizationId: organization_id,
-    policyId: policy_id,
-    version: version as number,
-    decisions,
-  };
+  if (!isSound || (version as number) < 1) return undefined;
+  return { organizationId: organization_id, policyId: policy_id, version: version as number };
 }
 
 /** Actions that are unknown here are passed over: the service may be newer. */
