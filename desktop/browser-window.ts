@@ -226,6 +226,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     get focused() {
       return state.focused;
     },
+    wasDropped: bridge.wasLocated,
     send: bridge.send,
     show,
     resize: ({ width, height }, { x, y }) =>

@@ -18,6 +18,8 @@ export interface DesktopWindow {
   readonly pageId: number;
   readonly destroyed: boolean;
   readonly focused: boolean;
+  /** True for the path of a file that the user has dropped on this window. */
+  wasDropped(path: string): boolean;
   /** One event to this window's page; dropped when the page is gone. */
   send(channel: string, payload?: unknown): void;
   /** Brings it to the front, also when it was minimised. */

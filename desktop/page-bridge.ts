@@ -5,6 +5,8 @@ import type { Sender } from "./desktop";
 export type AnswerRequest = (channel: string, payload: unknown, sender: Sender) => Promise<unknown>;
 
 export interface PageBridge {
+  /** True for a path that this page's browser has found for a file in it. */
+  wasLocated(path: string): boolean;
   send(channel: string, payload: unknown): void;
 }
 
@@ -33,6 +35,7 @@ export interface PageBridgeOptions {
 export function createPageBridge(options: PageBridgeOptions): PageBridge {
   const { session, script, answer, senderIn, mainFrameId, onFocus } = options;
   const contexts = new Map<number, PageContext>();
+  const located = new Set<string>();
 
   session.on("Runtime.executionContextCreated", ({ context }) => {
     const { frameId, isDefault } = context.auxData ?? {};
@@ -82,6 +85,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
       return path;
     });
     const found = await Promise.all(paths.map((path) => path.catch(() => "")));
+    for (const path of found) located.add(path);
     void call(context, "located", [id, ...found]);
   }
 
@@ -108,6 +112,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
   session.tell("Page.addScriptToEvaluateOnNewDocument", { source: script });
 
   return {
+    wasLocated: (path) => located.has(path),
     send(channel, payload) {
       const body = encodeWire(payload);
       for (const context of contexts.values()) {

@@ -7,6 +7,7 @@ import type { AgentMode } from "../common/agent-status";
 import type { ProjectAccessChoice } from "../common/project-access";
 import { parseUserDisplay } from "../common/user-display";
 import type { App, AppOptions } from "./app";
+import { dropFile } from "./drop-file";
 import { isRunning } from "./is-running";
 import { apiToken } from "./made-up-secrets";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
@@ -162,17 +163,20 @@ test("the user decides about a card that the agent's tool raises", async () => {
 test("a message with a key is held, and goes out with its file when the user insists", async () => {
   const { app, project, userData } = await openChat();
   const text = `${agentScript("Use this", { say: "Thanks" })}\n${apiToken}`;
+  const path = join(project, "README.md");
+  const drop = (paths: string[]) => vantor.composer.drop({ paths });
+  expect(await app.page.evaluate(drop, [path])).toEqual([]);
+  await dropFile(app.page, "#agent-prompt", path);
+  await expect.poll(() => app.page.evaluate(() => vantor.composer.list())).toHaveLength(1);
   const [held, heldChips, sent, chips] = await app.page.evaluate(
-    async ({ message, path }) => {
-      await vantor.agent.status();
-      await vantor.composer.drop({ paths: [path] });
+    async (message) => {
       const first = await vantor.agent.send(message);
       const before = await vantor.composer.list();
       const { conversationId } = first;
       const second = await vantor.agent.safeguardContinue({ conversationId, ...message });
       return [first, before, second, await vantor.composer.list()] as const;
     },
-    { message: { mode: "ask" as const, text }, path: join(project, "README.md") },
+    { mode: "ask" as const, text },
   );
   expect(held).toMatchObject({ state: "idle", safeguard: "blocked" });
   expect(heldChips).toMatchObject([{ label: "README.md" }]);

@@ -9,6 +9,7 @@ import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
+import { dropFile } from "./drop-file";
 
 /** The window layer with a main process that answers with what it was sent. */
 const senders: Sender[] = [];
@@ -204,13 +205,10 @@ test("a dropped file comes with its path", async () => {
         });
       }),
   );
-  const session = await page.context().newCDPSession(page);
   const file = resolve(import.meta.dirname, "../package.json");
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    const data = { items: [], files: [file], dragOperationsMask: 1 };
-    await session.send("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
-  }
+  await dropFile(page, "body", file);
   expect(await dropped).toEqual([file]);
+  expect([file, "/etc/passwd"].map(window.wasDropped)).toEqual([true, false]);
 });
 
 test.each([

@@ -134,7 +134,7 @@ export function createComposerSession(input: ComposerInput) {
     },
 
     drop: async (payload: unknown): Promise<AttachmentChip[]> =>
-      stageAll(await requireOwner(), pathsOf(payload)),
+      stageAll(await requireOwner(), attachmentPaths(payload)),
 
     async pasteImage(): Promise<AttachmentChip[]> {
       const owner = await requireOwner();
@@ -168,7 +168,7 @@ export function createComposerSession(input: ComposerInput) {
     async availability(payload: unknown): Promise<boolean[]> {
       const folder = await realpath(join(userDataRoot, "attachments")).catch(() => undefined);
       return Promise.all(
-        pathsOf(payload).map(async (path) => {
+        attachmentPaths(payload).map(async (path) => {
           const real = await realpath(path).catch(() => undefined);
           if (!folder || !real || !isInsideRoot(folder, real, HOST_PATH_STYLE)) return false;
           return (await stat(real).catch(() => undefined))?.isFile() ?? false;
@@ -222,7 +222,7 @@ export function createComposerSession(input: ComposerInput) {
   };
 }
 
-function pathsOf(payload: unknown): string[] {
+export function attachmentPaths(payload: unknown): string[] {
   const paths = isPlainObject(payload) && Array.isArray(payload.paths) ? payload.paths : [];
   return paths
     .filter((path): path is string => typeof path === "string" && path !== "")
