@@ -9,6 +9,12 @@ export function appliesPosixModes(platform: NodeJS.Platform = process.platform):
   return platform !== "win32";
 }
 
+/** Makes a folder that no other user can look into, also when others made it before. */
+export async function makePrivateFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
+  if (appliesPosixModes()) await chmod(folder, PRIVATE_DIRECTORY_MODE);
+}
+
 /** Lies in the target's folder, so that the rename never crosses file systems. */
 function temporaryPathFor(filePath: string): string {
   return `${filePath}.${process.pid}.${randomUUID()}.tmp`;

@@ -14,6 +14,8 @@ const SILENT = [
   "--disable-sync",
   "--disable-quic",
   "--hide-crash-restore-bubble",
+  // Some systems install them for every profile. They could do all that the page can.
+  "--disable-extensions",
   "--password-store=basic",
   // Our page comes from a host that exists nowhere. The browser would keep it, and the frame that
   // shows the local memory engine, from reaching this machine.

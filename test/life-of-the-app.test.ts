@@ -1,10 +1,18 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { StoredSettings } from "../common/settings";
+import { findBrowser } from "../desktop/find-browser";
 import { outFolder, startApp } from "./app";
 
 /** Every process that works on this user data: the main process, its browser, its helpers. */
@@ -36,6 +44,28 @@ test("a second launch shows the first window and ends; after a hard kill the nex
   const next = await startApp({ home: app.home });
   expect(await next.page.title()).toBe("Vantor");
   await next.stop();
+});
+
+test("neither other users nor the browser's own extensions get at what is in Vantor", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const userData = join(home, "Vantor Dev");
+  mkdirSync(userData, { mode: 0o755 });
+  const extension = join(home, "extension");
+  mkdirSync(extension);
+  const script = { matches: ["<all_urls>"], js: ["script.js"], world: "MAIN" };
+  writeFileSync(
+    join(extension, "manifest.json"),
+    JSON.stringify({ manifest_version: 3, name: "a", version: "1", content_scripts: [script] }),
+  );
+  writeFileSync(join(extension, "script.js"), "document.body.dataset.reached = typeof vantor;");
+  // Some systems start every browser with what is installed for all.
+  const browser = `#!/bin/sh\nexec "${findBrowser()}" --load-extension="${extension}" "$@"\n`;
+  writeFileSync(join(home, "chromium"), browser, { mode: 0o755 });
+
+  const app = await startApp({ home, env: { PATH: `${home}:${process.env.PATH}` } });
+  expect(statSync(userData).mode & 0o777).toBe(0o700);
+  expect(await app.page.evaluate(() => document.body.dataset.reached)).toBeUndefined();
+  await app.stop();
 });
 
 test.each([

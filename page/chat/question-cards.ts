@@ -171,6 +171,8 @@ function questionCard(
   const answer = () => answers.get(id) ?? { choices: [], freeform: "" };
   const field = el("textarea", {
     ariaLabel: "Your own answer",
+    // The browser would write down what is typed, to restore it after a crash.
+    autocomplete: "off",
     maxLength: TEXT_LIMIT,
     placeholder: choices.length > 0 ? "Or type your own answer…" : "Type your answer…",
     rows: 2,
