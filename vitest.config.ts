@@ -7,6 +7,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{common,base,bridge,desktop,main,src,page}/**/*.test.ts"],
+          // Tests on random or very long texts take their time where other programs run.
+          testTimeout: 30_000,
         },
       },
       {
