@@ -1,7 +1,6 @@
 import {
   Annotation,
   type ChangeSet,
-  EditorSelection,
   type EditorState,
   type StateCommand,
   type StateEffect,
@@ -11,6 +10,7 @@ import {
 import { EditorView, type ViewUpdate } from "@codemirror/view";
 import { withCurrent } from "./document-session";
 import { enterTransaction, stepInHistory } from "./document-state";
+import { lineChanges } from "./line-changes";
 import type { EditorTab } from "./tab-list";
 
 /** The change was made in the tab's other view, and the document has it already. */
@@ -137,15 +137,18 @@ export function createEditorPanes(input: EditorPanesInput) {
       if (showing.length === 0) tab.state = tab.state.update({ effects }).state;
     },
 
-    /** The tab holds another text now. Caret and scrolling stay where they were. */
+    /** The tab holds another text now. Caret and scrolling stay at the lines where they were. */
     replaceState(tab: EditorTab, state: EditorState) {
       for (const { view } of panes.filter((pane) => pane.tab === tab)) {
         if (!view) continue;
-        const scroll = view.scrollSnapshot();
-        view.setState(withSelectionOf(view.state, state));
-        view.dispatch({ effects: scroll });
+        const changes = lineChanges(view.state.doc, state.doc);
+        const scroll = view.scrollSnapshot().map(changes);
+        view.setState(withSelectionOf(view.state, state, changes));
+        view.dispatch({ effects: scroll ?? [] });
       }
-      tab.state = withSelectionOf(tab.state, state);
+      const changes = lineChanges(tab.state.doc, state.doc);
+      tab.scroll = tab.scroll?.map(changes);
+      tab.state = withSelectionOf(tab.state, state, changes);
     },
   };
 }
@@ -156,11 +159,6 @@ function keepPlace({ view, tab }: EditorPane) {
   tab.scroll = view.scrollSnapshot();
 }
 
-function withSelectionOf(before: EditorState, state: EditorState) {
-  const { length } = state.doc;
-  const ranges = before.selection.ranges.map(({ anchor, head }) =>
-    EditorSelection.range(Math.min(anchor, length), Math.min(head, length)),
-  );
-  const selection = EditorSelection.create(ranges, before.selection.mainIndex);
-  return state.update({ selection }).state;
+function withSelectionOf(before: EditorState, state: EditorState, changes: ChangeSet) {
+  return state.update({ selection: before.selection.map(changes) }).state;
 }
