@@ -121,6 +121,8 @@ test("closing the window asks about unsaved text, and waits for a save", async (
   await page.close({ runBeforeUnload: true });
   await page.waitForSelector("text=Discard unsaved changes to b.txt?");
   await page.click("#vantor-confirm-cancel");
+  // The caret is back a moment after the keyboard, sooner than anyone types.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(drawn)));
   await page.keyboard.type("and more ");
   expect(await page.innerText(".cm-content")).toBe("unsaved and more two");
 
