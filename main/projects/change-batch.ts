@@ -29,6 +29,7 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
   /** Path to whether the entry came or went, in the order of the reports. */
   let reported = new Map<string, boolean>();
   let own = new Map<string, OwnChange>();
+  // Not by the system's clock: it may be set back.
   let firstAt = 0;
   let lastAt = 0;
   let timer: NodeJS.Timeout | undefined;
@@ -36,7 +37,7 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
 
   function add(path: string, renamed: boolean) {
     if (isSaveTemporary(basename(path))) return;
-    lastAt = Date.now();
+    lastAt = performance.now();
     if (reported.size === 0) {
       firstAt = lastAt;
       wait();
@@ -48,8 +49,8 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
 
   /** One timer for the whole batch: bursts bring many thousands of changes. */
   function wait() {
-    const check = () => (Date.now() < dueAt() ? wait() : inTurn(send).catch(console.warn));
-    timer = setTimeout(check, dueAt() - Date.now()).unref();
+    const check = () => (performance.now() < dueAt() ? wait() : inTurn(send).catch(console.warn));
+    timer = setTimeout(check, dueAt() - performance.now()).unref();
   }
 
   async function send() {

@@ -81,6 +81,15 @@ test("saves a new document into the project, and replaces a file that the user c
   expect(await saveAs("")).toEqual({ cancelled: true });
 });
 
+test("replaces no file that another window has just saved there", async () => {
+  const { saveAs, read } = await setUp();
+  const saves = [saveAs("c.txt"), saveAs("c.txt", { text: "other" })];
+  const [first, second] = await Promise.allSettled(saves);
+  expect(first?.status).toBe("fulfilled");
+  expect(second).toMatchObject({ reason: { message: "File changed on disk" } });
+  expect(read("c.txt")).toBe("mine");
+});
+
 test("offers the folder in which the document lies", async () => {
   const { base, state, open, saveAs } = await setUp();
   for (const [name, folder] of [

@@ -49,14 +49,16 @@ export function createDocumentPickers(input: DocumentPickersInput) {
       ...(ownPath !== undefined && { folder: dirname(ownPath) }),
       ...(parent && { parent }),
     });
-    return path ? inTurn(() => saveDocumentAs(request, path)) : { cancelled: true };
+    if (!path) return { cancelled: true };
+    // Looked at before other saves have their turn: the dialog asked only about what was there then.
+    const target = await identities.identifySaveTarget(path);
+    return inTurn(() => saveDocumentAs(request, target));
   }
 
   async function saveDocumentAs(
     request: DocumentSaveAsRequest,
-    path: string,
+    target: SaveTarget,
   ): Promise<DocumentSaveAsResult> {
-    const target = await identities.identifySaveTarget(path);
     const { identity } = target;
     const saved = await withGrant(identity.rootId, () => {
       if (isOpenElsewhere(identity, request)) throw new Error("File is already open");

@@ -59,6 +59,11 @@ test("renames a link itself and never onto something else", async () => {
   await expect(rename("src", "broken")).rejects.toThrow("That name already exists.");
   await expect(rename("src", "..cache")).rejects.toThrow("Rejected path");
   expect(existsSync(join(root, "src"))).toBe(true);
+
+  const before = readdirSync(root).length;
+  const atOnce = await Promise.allSettled([rename("pointer", "new"), rename("away", "new")]);
+  expect(atOnce.map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+  expect(readdirSync(root)).toHaveLength(before);
 });
 
 test("names the entry that is to be thrown away, and never the project", async () => {

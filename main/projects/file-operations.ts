@@ -1,6 +1,7 @@
 import { lstat, mkdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join, normalize, relative } from "node:path";
 import { containsAbsolutePath } from "../../base/path-containment";
+import { createSerialQueue } from "../../base/serial-queue";
 import type { FileCreateRequest, FileRenameRequest, ProjectFileRef } from "../../common/projects";
 import { inPinnedFolder } from "./pinned-folder";
 import type { ProjectRoots } from "./project-roots";
@@ -12,6 +13,9 @@ export type FileOperations = ReturnType<typeof createFileOperations>;
 export function createFileOperations({
   resolveProjectPath,
 }: Pick<ProjectRoots, "resolveProjectPath">) {
+  /** A rename replaces what has the new name: two at once could both have found it free. */
+  const inTurn = createSerialQueue();
+
   /** Answers the new entry's path. */
   async function createProjectEntry(request: FileCreateRequest): Promise<string> {
     const { rootId, parentRelativePath, name, directory } = request;
@@ -51,7 +55,11 @@ export function createFileOperations({
     return [path, target];
   }
 
-  return { createProjectEntry, renameProjectEntry, entryPath };
+  return {
+    createProjectEntry,
+    renameProjectEntry: (request: FileRenameRequest) => inTurn(() => renameProjectEntry(request)),
+    entryPath,
+  };
 }
 
 async function refuseTaken(path: string) {

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createGrantFsWatch } from "./folder-watch";
 
@@ -120,6 +120,15 @@ test("does not wait for a program that never stops writing", async () => {
   const writer = setInterval(() => appendFileSync(join(app, "log"), "x"), 10);
   onTestFinished(() => clearInterval(writer));
   await sees("rename log");
+});
+
+test("reports in time when the system's clock is set back", async () => {
+  const { app, sees } = await watchApp();
+  let hour = 24;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => --hour * 3_600_000);
+  onTestFinished(() => clock.mockRestore());
+  writeFileSync(join(app, "file"), "");
+  await sees("rename file");
 });
 
 test("does not follow links out of the folder", async () => {

@@ -47,7 +47,7 @@ export function createQuickOpen(loadProjects: () => Promise<readonly ProjectRoot
   async function enumerateProjectFiles(): Promise<QuickOpenEntry[]> {
     const projects = await loadProjects();
     const key = projects.map(({ id }) => id).join("|");
-    const at = Date.now();
+    const at = performance.now();
     if (index?.key !== key || at - index.at >= CACHE_TTL_MS) {
       // Kept at once: letters typed while the folders are read wait for the same list.
       index = { key, at, files: listProjectFiles(projects) };
