@@ -42,6 +42,13 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
   const marks = createRailMarks(panel, parts, rail);
   /** With a preview a row is higher, and all below it stand elsewhere. */
   let hasNewRows = false;
+  /** For what an agent wrote last before it fell silent. */
+  let nextDraw: ReturnType<typeof setTimeout> | undefined;
+
+  function drawAgain() {
+    nextDraw = undefined;
+    draw();
+  }
 
   function draw() {
     const query = search.value.trim().toLowerCase();
@@ -89,8 +96,12 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
     const names = projects.map(({ id, name }) => `${id} ${name}`).join("\n");
     const fixed = [isCurrent, chat.title, names].join("\n");
     const shown = `${fixed}\n${chat.preview}`;
+    if (row.shown === shown) return row.element;
     const isSoon = chat.running && Date.now() - row.drawnAt < PREVIEW_MS;
-    if (row.shown === shown || (isSoon && row.shown.startsWith(`${fixed}\n`))) return row.element;
+    if (isSoon && row.shown.startsWith(`${fixed}\n`)) {
+      if (nextDraw === undefined) nextDraw = setTimeout(drawAgain, PREVIEW_MS);
+      return row.element;
+    }
     Object.assign(row, { shown, drawnAt: Date.now() });
     hasNewRows = true;
     const title = chat.title || UNTITLED;
