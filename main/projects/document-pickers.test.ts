@@ -36,6 +36,7 @@ async function setUp() {
     documents,
     identities: createFileIdentities(projectRoots, grants),
     grants,
+    projects: projectRoots,
     inTurn: createSerialQueue(),
   });
 
@@ -90,7 +91,7 @@ test("replaces no file that another window has just saved there", async () => {
   expect(read("c.txt")).toBe("mine");
 });
 
-test("offers the folder in which the document lies", async () => {
+test("offers the folder in which the document lies, and the project for a new one", async () => {
   const { base, state, open, saveAs } = await setUp();
   for (const [name, folder] of [
     ["project/a.txt", join(base, "project")],
@@ -100,7 +101,7 @@ test("offers the folder in which the document lies", async () => {
     expect(state.shown).toBe(folder);
   }
   await saveAs("");
-  expect(state.shown).toBeUndefined();
+  expect(state.shown).toBe(join(base, "project"));
 });
 
 test("does not replace the document's own file when that changed meanwhile", async () => {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { SerialQueue } from "../../base/serial-queue";
 import {
@@ -12,12 +13,14 @@ import type { Desktop, DesktopWindow } from "../../desktop/desktop";
 import type { Documents } from "./documents";
 import type { FileGrantStore } from "./file-grants";
 import type { FileIdentities, SaveTarget } from "./file-identity";
+import type { ProjectRoots } from "./project-roots";
 
 export interface DocumentPickersInput {
   desktop: Pick<Desktop, "openFile" | "saveFile">;
   documents: Documents;
   identities: FileIdentities;
   grants: FileGrantStore;
+  projects: Pick<ProjectRoots, "loadProjects">;
   /** Saves wait for each other, but never for a user who has not chosen a place yet. */
   inTurn: SerialQueue;
 }
@@ -26,7 +29,7 @@ export type DocumentPickers = ReturnType<typeof createDocumentPickers>;
 
 /** Open File and Save As. */
 export function createDocumentPickers(input: DocumentPickersInput) {
-  const { desktop, documents, identities, grants, inTurn } = input;
+  const { desktop, documents, identities, grants, projects, inTurn } = input;
 
   async function pickOpenDocumentFile(parent?: DesktopWindow): Promise<DocumentPickResult> {
     const [path, ...others] = await desktop.openFile({ ...(parent && { parent }) });
@@ -44,15 +47,22 @@ export function createDocumentPickers(input: DocumentPickersInput) {
     parent?: DesktopWindow,
   ): Promise<DocumentSaveAsResult> {
     const ownPath = await documents.documentPath(request).catch(() => undefined);
+    const folder = ownPath === undefined ? await projectFolder() : dirname(ownPath);
     const path = await desktop.saveFile({
       suggestedName: request.suggestedName,
-      ...(ownPath !== undefined && { folder: dirname(ownPath) }),
+      ...(folder !== undefined && { folder }),
       ...(parent && { parent }),
     });
     if (!path) return { cancelled: true };
     // Looked at before other saves have their turn: the dialog asked only about what was there then.
     const target = await identities.identifySaveTarget(path);
     return inTurn(() => saveDocumentAs(request, target));
+  }
+
+  /** A new document most likely belongs to the project that the user works on. */
+  async function projectFolder() {
+    const roots = await projects.loadProjects();
+    return roots.find(({ path, visible }) => visible && existsSync(path))?.path;
   }
 
   async function saveDocumentAs(

@@ -98,7 +98,7 @@ export function createProjectServices(services: Services): ProjectServices {
     fileDocumentGrants: grants,
     documents,
     documentPickers: createDocumentPickers({
-      ...{ desktop, documents, identities, grants },
+      ...{ desktop, documents, identities, grants, projects: projectRoots },
       inTurn: (task) => enqueue("Save As", task),
     }),
     fileOperations: createFileOperations(projectRoots),
