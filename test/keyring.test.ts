@@ -22,9 +22,11 @@ async function start(home: string, env: Record<string, string> = {}) {
 }
 
 async function createKeyring(page: Page) {
+  // The keyboard is where the passphrase is asked for.
   await page.click("#editor-unlock-create");
-  await page.fill("#settings-security [data-part=passphrase]", passphrase);
-  await page.fill("#settings-security [data-part=confirm]", passphrase);
+  await page.keyboard.type(passphrase);
+  await page.keyboard.press("Tab");
+  await page.keyboard.type(passphrase);
   await page.keyboard.press("Enter");
   await page.waitForSelector("text=The keyring is unlocked.");
 }

@@ -138,5 +138,11 @@ export function mountKeyringCard(
   });
   idleMinutes.addEventListener("change", saveIdleLock);
 
-  return { paint, paintIdleLock, showNotice };
+  return {
+    paint,
+    paintIdleLock,
+    showNotice,
+    /** An unlocked keyring asks for none. */
+    focusPassphrase: () => passphrase.focus(),
+  };
 }

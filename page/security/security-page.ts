@@ -93,7 +93,14 @@ export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
   }
   void refresh();
 
-  return { refresh, showAccess: () => showTab("access") };
+  return {
+    refresh,
+    /** For whoever comes to create the keyring, or to unlock it. */
+    showAccess() {
+      showTab("access");
+      keyringCard.focusPassphrase();
+    },
+  };
 }
 
 function paintLines(list: HTMLElement, lines: readonly string[], empty: string) {

@@ -26,7 +26,10 @@ export function wireSafeguard(panels: Panels): void {
 /** The keyring decides what much of the window can do: its state goes to all who follow it. */
 export function wireSecurity(panels: Panels): void {
   requireRegion(SINGLE_REGIONS.security);
-  const openSecurity = () => panels.shell?.openSettings("security");
+  function openKeyring() {
+    panels.shell?.openSettings("security");
+    panels.security?.showSecurityAccess();
+  }
   const unlockForm = mountBrokerUnlock(
     {
       form: requireElement("form#editor-unlock"),
@@ -38,17 +41,14 @@ export function wireSecurity(panels: Panels): void {
     },
     {
       setLocked: (locked) => panels.editor?.setBrokerLocked(locked),
-      onCreate() {
-        openSecurity();
-        panels.security?.showSecurityAccess();
-      },
+      onCreate: openKeyring,
       onUnlocked() {
         void panels.security?.refreshKeyring();
         panels.statusStrip?.refresh();
       },
     },
   );
-  requireElement("button#editor-broker-lock").addEventListener("click", openSecurity);
+  requireElement("button#editor-broker-lock").addEventListener("click", openKeyring);
 
   async function refreshAccount() {
     await panels.account?.refresh();
@@ -88,6 +88,9 @@ export function wireStatusStrip(panels: Panels): void {
       message: requireElement("#status-message"),
       grant: requireElement("#status-grant"),
     },
-    () => panels.shell?.dispatchCorvendexCommand("security"),
+    () => {
+      panels.shell?.dispatchCorvendexCommand("security");
+      panels.security?.showSecurityAccess();
+    },
   );
 }
