@@ -250,6 +250,19 @@ test("Enter goes into a marked folder, and then takes it", async () => {
   });
 });
 
+test("a second Enter takes the folder whose path was typed", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  const chosen = vi.fn();
+  void desktop.openFolder({ title: "Open" }).then(chosen);
+  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await page.keyboard.press("Control+l");
+  await page.keyboard.insertText(folder);
+  await vi.waitFor(async () => {
+    await page.keyboard.press("Enter");
+    expect(chosen).toHaveBeenCalledWith([folder]);
+  });
+});
+
 test("a download never replaces another file", async () => {
   const folder = mkdtempSync(join(tmpdir(), "v-"));
   writeFileSync(join(folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${folder}"\n`);

@@ -215,7 +215,8 @@ export function showFileDialog(
     });
     parts.path.addEventListener("keydown", (event) => {
       const { selectionStart, selectionEnd, value } = parts.path;
-      if (event.key === "Enter") void visitTyped(value);
+      const isConfirmed = request.kind === "folder" && !isPathTyped();
+      if (event.key === "Enter") void (isConfirmed ? accept() : visitTyped(value));
       else if (event.key === "ArrowDown") parts.list.focus();
       else if (event.key === "Tab" && !event.shiftKey && selectionStart !== selectionEnd) {
         parts.path.setSelectionRange(value.length, value.length);

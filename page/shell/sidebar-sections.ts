@@ -11,9 +11,19 @@ export function bindSidebarSections(): void {
       header?.querySelector<HTMLElement>("[data-collapse]");
     const section = button?.closest<HTMLElement>(".files-section");
     if (!button || !section) return;
-    const isCollapsed = section.dataset.collapsed !== "true";
-    section.dataset.collapsed = String(isCollapsed);
-    button.ariaExpanded = String(!isCollapsed);
+    setCollapsed(section, section.dataset.collapsed !== "true");
     button.focus();
   });
+}
+
+/** Opens the section that holds the element, so that what is new there is seen. */
+export function openSidebarSection(element: HTMLElement): void {
+  const section = element.closest<HTMLElement>(".files-section");
+  if (section) setCollapsed(section, false);
+}
+
+function setCollapsed(section: HTMLElement, isCollapsed: boolean) {
+  section.dataset.collapsed = String(isCollapsed);
+  const button = section.querySelector("[data-collapse]");
+  if (button) button.ariaExpanded = String(!isCollapsed);
 }

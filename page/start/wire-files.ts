@@ -9,6 +9,7 @@ import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
 import { createErrorLine } from "../shell/error-line";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { openSidebarSection } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -139,7 +140,10 @@ export function wireManageScope(panels: Panels): void {
     setBusy(true);
     error.textContent = "";
     const outcome = await addScopeFolder(tab);
-    if (outcome.status === "applied") await refresh();
+    if (outcome.status === "applied") {
+      await refresh();
+      openSidebarSection(opener);
+    }
     if (outcome.status === "error") {
       error.textContent = outcome.error ?? "Could not add the folder.";
     }
