@@ -51,13 +51,12 @@ export function createCommonChange(folder: string, names: readonly string[], und
     },
     /** To be called before anybody reads the files. */
     undoHalfDone(): void {
-      let before: unknown;
       try {
-        before = JSON.parse(readFileSync(undoPath, "utf8"));
+        const before: unknown = JSON.parse(readFileSync(undoPath, "utf8"));
+        if (isPlainObject(before)) restore(before);
       } catch {
-        return;
+        // Nothing was half done, or the disk can only be read: the application starts all the same.
       }
-      if (isPlainObject(before)) restore(before);
     },
   };
 }
