@@ -164,6 +164,35 @@ test("a refresh shows which projects another window has added or removed", async
   ]);
 });
 
+test("a list that comes late does not bring back what was hidden meanwhile", async () => {
+  let projects = [app, lib];
+  let late: Promise<unknown> | undefined;
+  const { page, rows, sent } = await openFilesStage(projects, source(), {
+    "vantor:projects:list": async () => {
+      const answer = projects;
+      await late;
+      return answer;
+    },
+    "vantor:projects:setVisible": () => {
+      projects = [{ ...app, visible: false }, lib];
+      return projects;
+    },
+  });
+  let arrive = () => {};
+  late = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  const refreshed = page.evaluate("files.refreshTree()");
+  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:projects:list");
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.click("role=menuitem[name=Hide]");
+  const expected = ["lib", "  This folder has no visible files."];
+  await expect.poll(rows).toEqual(expected);
+  arrive();
+  await refreshed;
+  expect(await rows()).toEqual(expected);
+});
+
 test("one project that can't be read says so and hides no other", async () => {
   const broken = project("c", "broken", { registryError: "EACCES", rootMissing: true });
   const hidden = project("d", "hidden", { visible: false });

@@ -133,9 +133,19 @@ test.each([
 
 test("lists a folder with the names as they are, without links that lead out", async () => {
   const { root, roots, rootId } = await projectWithLinks();
-  const names = ["line\nfeed", '<b onclick="x">', "back\\slash", ".hidden", "'; rm -rf"];
+  const names = [
+    "line\nfeed",
+    "\uFFFD.txt",
+    '<b onclick="x">',
+    "back\\slash",
+    ".hidden",
+    "'; rm -rf",
+  ];
   const unreachable = ["a:b", "\\a", "a\\..\\b"];
   for (const name of [...names, ...unreachable]) writeFileSync(join(root, name), "");
+  for (const byte of [0xe4, 0xf6]) {
+    writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(byte)]), "");
+  }
   const entries = await roots.listProjectFiles({ rootId, relativePath: "" });
   expect(new Map(entries.map(({ name, directory }) => [name, directory]))).toEqual(
     new Map([...names.map((name) => [name, false] as const), ["inside", true], ["src", true]]),

@@ -66,6 +66,9 @@ export function existingFolder(path: string): Promise<string | undefined> {
   return pickedFolder(path).catch(() => undefined);
 }
 
+/** Stands in a name for bytes that are no UTF-8: different names then look the same. */
+const NOT_UTF8 = "\uFFFD";
+
 /**
  * What a folder inside a root holds. Links that lead nowhere or out of the root are left out, and
  * so are names that no request could carry back.
@@ -75,17 +78,17 @@ export async function listInside(root: string, folder: string): Promise<ProjectL
   const listed = await Promise.all(
     entries
       .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
-      // Only links can lead elsewhere: for all others the folder's own list says everything.
+      // Only these can lead elsewhere: for all others the folder's own list says everything.
       .map((entry) =>
-        entry.isSymbolicLink()
-          ? linkedEntry(root, folder, entry.name)
+        entry.isSymbolicLink() || entry.name.includes(NOT_UTF8)
+          ? reachedEntry(root, folder, entry.name)
           : { name: entry.name, directory: entry.isDirectory() },
       ),
   );
   return listed.filter((entry) => entry !== undefined);
 }
 
-async function linkedEntry(root: string, folder: string, name: string) {
+async function reachedEntry(root: string, folder: string, name: string) {
   try {
     const target = await realpath(join(folder, name));
     return isInside(root, target)

@@ -51,6 +51,8 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   const state = emptyFilesState();
   let staysBlank = startBlank;
   let listLooks = "";
+  /** How many lists of projects were taken over. */
+  let listsTaken = 0;
   const attempt = createErrorLine(parts.error);
   const listings = createTreeListings(listFolder);
   const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
@@ -186,12 +188,22 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
 
   /** Takes over a list of the main process. What is gone or hidden loses the focus. */
   function takeProjects(projects: ProjectSummary[]) {
+    listsTaken += 1;
     const known = new Set(projects.map(({ id }) => id));
     for (const { id } of state.projects) if (!known.has(id)) listings.forget(id, "");
     state.projects = projects;
     state.missing = new Set(projects.filter(({ rootMissing }) => rootMissing).map(({ id }) => id));
     if (!visibleProjects(state).some(({ id }) => id === state.focusedId))
       state.focusedId = undefined;
+  }
+
+  /** A list that was overtaken by a newer one, such as a change's answer, is asked for again. */
+  async function readProjects() {
+    for (;;) {
+      const before = listsTaken;
+      const projects = await vantor.projects.list();
+      if (listsTaken === before) return takeProjects(projects);
+    }
   }
 
   async function showProjects(projects: ProjectSummary[]) {
@@ -202,7 +214,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   }
 
   async function refresh() {
-    takeProjects(await vantor.projects.list());
+    await readProjects();
     if (!staysBlank) focusFirst();
     staysBlank = false;
     hooks.onProjects(state.projects);
@@ -240,7 +252,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   async function refreshTree() {
     const before = state.projects;
     const hadFocus = state.focusedId !== undefined;
-    takeProjects(await vantor.projects.list());
+    await readProjects();
     // A window that was opened blank stays so.
     if (hadFocus) focusFirst();
     // Another window may have added or removed some.
