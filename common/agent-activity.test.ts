@@ -73,6 +73,14 @@ test.each<[string, ActivitySignal[], object]>([
   expect(after(...signals)).toMatchObject(expected);
 });
 
+test("keeps each changed file once, and a hundred thousand in no time", () => {
+  const paths = Array.from({ length: 100_000 }, (_, index) => `src/${index}`);
+  const start = performance.now();
+  const { changedFiles } = after({ op: "acp_paths", paths: ["src/7", "", ...paths, "src/7"] });
+  expect(performance.now() - start).toBeLessThan(2000);
+  expect(changedFiles).toHaveLength(paths.length);
+});
+
 test("the time runs until the turn ends", () => {
   expect(activityElapsedMs(after(), 5000)).toBe(5000);
   expect(activityElapsedMs(after(finish), 5000)).toBe(1000);

@@ -156,9 +156,12 @@ function stepsInProgress(plan: unknown) {
 }
 
 function addChangedFiles(activity: AgentActivity, paths: readonly unknown[]) {
+  // A checkout can change a hundred thousand at once.
+  const known = new Set<unknown>(["", ...activity.changedFiles]);
   for (const path of paths) {
-    const isNew = typeof path === "string" && path !== "" && !activity.changedFiles.includes(path);
-    if (isNew) activity.changedFiles.push(path);
+    if (typeof path !== "string" || known.has(path)) continue;
+    known.add(path);
+    activity.changedFiles.push(path);
   }
 }
 

@@ -74,6 +74,28 @@ test("a lock reaches every window, and takes approvals and a chosen key along", 
   expect(await services.approvals.request(request, 10)).toBe("timed_out");
 });
 
+test("a flood of questions reaches the windows in a few lists", async () => {
+  const lists = () => received.filter(([channel]) => channel === "vantor:agent:approvals-event");
+  const all = new AbortController();
+  const request = {
+    jobId: "",
+    conversationId: "",
+    capability: "c",
+    connection: "",
+    actionClass: "a",
+  };
+  const before = (await ask("vantor:agent:approvals")).length;
+  received.length = 0;
+  for (let count = 0; count < 500; count += 1) {
+    void services.approvals.request({ ...request, preview: `${count}` }, 10_000, all.signal);
+    if (count % 100 === 0) await new Promise(setImmediate);
+  }
+  await vi.waitFor(() => expect(lists().at(-1)?.[1]).toHaveLength(before + 500));
+  all.abort();
+  await vi.waitFor(() => expect(lists().at(-1)?.[1]).toHaveLength(before));
+  expect(lists().length).toBeLessThan(50);
+});
+
 test("locks after the chosen minutes without activity", async () => {
   vi.useFakeTimers();
   try {

@@ -17,6 +17,9 @@ import { createSecuritySettings, type SecuritySettings } from "./security-settin
 import { createSshKeyStaging, type SshKeyStaging } from "./ssh-keys";
 import { createTeamPolicyStore, type TeamPolicyStore } from "./team-policy";
 
+/** An agent may ask thousands of times at once, and each time the windows get the whole list. */
+const APPROVALS_PAUSE_MS = 30;
+
 export interface SecurityServices {
   approvals: ApprovalBroker;
   requireKeyring: Lazy<Keyring>;
@@ -43,7 +46,15 @@ export function createSecurityServices(services: Services): SecurityServices {
   const { broadcast, desktop, settings, userDataRoot } = services;
 
   const approvals = new ApprovalBroker();
-  approvals.setObserver(() => broadcast(AGENT_APPROVALS_EVENT_CHANNEL, approvals.pending()));
+  let isTelling = false;
+  approvals.setObserver(() => {
+    if (isTelling) return;
+    isTelling = true;
+    setTimeout(() => {
+      isTelling = false;
+      broadcast(AGENT_APPROVALS_EVENT_CHANNEL, approvals.pending());
+    }, APPROVALS_PAUSE_MS);
+  });
 
   const requireKeyring = lazy(() =>
     createKeyring({
