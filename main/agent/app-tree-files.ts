@@ -1,7 +1,13 @@
 import { constants, type Dirent } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { READ_PLAIN_FILE } from "../projects/pinned-folder";
+import { writeAtomicFile } from "../../base/atomic-file";
+import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
+
+/*
+ * Agents may write into the folders that are worked on here. A link in the place of a folder or file
+ * would let Vantor move, change or hand out any other file of the user, so none is followed.
+ */
 
 /** Every regular file below a folder. Links are not followed, and what can't be read is left out. */
 export async function listFiles(folder: string): Promise<string[]> {
@@ -17,7 +23,9 @@ export async function listFiles(folder: string): Promise<string[]> {
 }
 
 async function entriesOf(folder: string): Promise<Dirent[]> {
-  return readdir(folder, { withFileTypes: true }).catch(() => []);
+  return inPinnedFolder(folder, (pinned) => readdir(pinned, { withFileTypes: true })).catch(
+    () => [],
+  );
 }
 
 /** The Markdown files that lie directly in a folder. */
@@ -28,19 +36,28 @@ export async function listMarkdown(folder: string): Promise<string[]> {
     .filter((path) => extname(path).toLowerCase() === ".md");
 }
 
-/**
- * Agents may write here. A link could lead to any file of the user, which Vantor would then copy to
- * where agents read.
- */
 export async function readDocument(path: string): Promise<string> {
-  return readFile(path, { ...READ_PLAIN_FILE, encoding: "utf8" });
+  return (await readBytes(path)).toString();
+}
+
+function readBytes(path: string): Promise<Buffer> {
+  return atPinnedPath(path, (pinned) => readFile(pinned, READ_PLAIN_FILE));
+}
+
+export async function writeDocument(path: string, text: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await atPinnedPath(path, (pinned) => writeAtomicFile(pinned, text));
+}
+
+export function removeDocument(path: string): Promise<void> {
+  return atPinnedPath(path, (pinned) => rm(pinned));
 }
 
 export async function sameBytes(one: string, other: string): Promise<boolean> {
   try {
-    const [first, second] = await Promise.all([stat(one), stat(other)]);
+    const [first, second] = await Promise.all([lstat(one), lstat(other)]);
     if (first.size !== second.size) return false;
-    const [left, right] = await Promise.all([readFile(one), readFile(other)]);
+    const [left, right] = await Promise.all([readBytes(one), readBytes(other)]);
     return left.equals(right);
   } catch {
     return false;
@@ -78,6 +95,10 @@ export async function uniqueDestination(path: string): Promise<string> {
  */
 export async function moveFile(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
+  await atPinnedPath(from, (source) => atPinnedPath(to, (target) => movePinned(source, target)));
+}
+
+async function movePinned(from: string, to: string): Promise<void> {
   try {
     await link(from, to);
   } catch (error) {

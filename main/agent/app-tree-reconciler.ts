@@ -1,6 +1,5 @@
-import { mkdir, realpath, rm, rmdir } from "node:fs/promises";
+import { mkdir, realpath, rmdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { writeAtomicFile } from "../../base/atomic-file";
 import { hasTraversal } from "../../base/path-containment";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
 import {
@@ -10,9 +9,11 @@ import {
   listMarkdown,
   moveFile,
   readDocument,
+  removeDocument,
   removeEmptyDirs,
   sameBytes,
   uniqueDestination,
+  writeDocument,
 } from "./app-tree-files";
 import { applyPlanStatusYaml, hasStatusYaml, planStatusFolder } from "./plan-document";
 
@@ -96,7 +97,7 @@ export async function reconcileVantorRoot(
       } else if (await sameBytes(file, destination)) {
         const detail = "identical copy already in the app .vantor layout";
         await act({ action: "dedupe", from: file, to: destination, detail }, () =>
-          reporting(file, rm(file)),
+          reporting(file, removeDocument(file)),
         );
       } else if (basename(file).toLowerCase() === "readme.md") {
         await quarantine(file, "older README differs from the app .vantor copy");
@@ -129,7 +130,7 @@ export async function reconcileVantorRoot(
       if (hasStatusYaml(text) && planStatusFolder(text) === status) continue;
       const action = { action: "status_fix", from: file, to: file } as const;
       await act({ ...action, detail: `status: ${status}` }, () =>
-        writeAtomicFile(file, applyPlanStatusYaml(text, status)).catch(() =>
+        writeDocument(file, applyPlanStatusYaml(text, status)).catch(() =>
           report.errors.push(`Could not update status in ${file}`),
         ),
       );
@@ -160,7 +161,8 @@ export async function reconcileVantorRoot(
   }
   if (report.actions.some(({ action }) => action !== "create_dir")) {
     const log = join(root, "_reconcile", "reconcile-log.json");
-    await writeAtomicFile(log, `${JSON.stringify(report, undefined, 2)}\n`);
+    const text = `${JSON.stringify(report, undefined, 2)}\n`;
+    await writeDocument(log, text).catch((error) => console.warn(`${log} was not written:`, error));
   }
   return report;
 }

@@ -165,6 +165,29 @@ test("a link in the tree brings no other file of the user into it", async () => 
   expect(filesIn(tree.root)).toEqual([]);
 });
 
+test("a link in the place of one of the tree's folders leads to no file of the user", async () => {
+  const { folder, project, tree, reconcile } = await openTree();
+  const places = ["plans/in_queue", "blueprints", ".md/handoff", "_reconcile"];
+  for (const [index, place] of places.entries()) {
+    plant(folder, { [`notes/${index}/app.md`]: "Private words" });
+    mkdirSync(join(tree.root, place, ".."), { recursive: true });
+    symlinkSync(join(folder, "notes", `${index}`), join(tree.root, place));
+  }
+  plant(tree.root, { "plans/draft/a.plan.md": "Mine", ".md/stray.txt": "x" });
+  const before = filesIn(join(folder, "notes"));
+
+  await reconcile();
+  expect((await ensureProjectBlueprint(tree.root, project)).result).toBe("failed");
+  await expect(tree.setPlanStatus("plans/in_queue/app.md", "done")).rejects.toThrow();
+  await expect(tree.setPlanStatus("plans/draft/a.plan.md", "in_queue")).rejects.toThrow();
+  expect(await tree.planArtifactExists("plans/in_queue/app.md")).toBe(false);
+  expect(filesIn(join(folder, "notes"))).toEqual(before);
+  for (const name of before) {
+    expect(readFileSync(join(folder, "notes", name), "utf8")).toBe("Private words");
+  }
+  expect(filesIn(tree.root)).toEqual([".md/stray.txt", "plans/draft/a.plan.md"]);
+});
+
 test("a scan of a huge project stops in time", async () => {
   const folder = temporaryFolder();
   plant(

@@ -5,9 +5,10 @@ import { HOST_PATH_STYLE, lexicalInside } from "../../base/path-containment";
 import { createSerialQueue } from "../../base/serial-queue";
 import { isOneOf } from "../../common/checks";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
+import { atPinnedPath, inPinnedFolder } from "../projects/pinned-folder";
 import type { ProjectRoots } from "../projects/project-roots";
 import { classifyMaterial } from "../security/protected-material";
-import { readDocument } from "./app-tree-files";
+import { readDocument, removeDocument, writeDocument } from "./app-tree-files";
 import { type ReconcileOptions, reconcileVantorRoot } from "./app-tree-reconciler";
 import type { Conversation } from "./conversation";
 import {
@@ -64,18 +65,20 @@ export function createAppTree(
   async function addPlan(status: PlanStatus, name: string, text: string): Promise<string> {
     const folder = join(root, planRelativeDirectory(status));
     await mkdir(folder, { recursive: true });
-    const taken = new Set((await readdir(folder)).map((each) => each.toLowerCase()));
-    const free = uniquePlanFilename(name, (each) => taken.has(each.toLowerCase()));
-    const path = join(folder, free);
-    // Claims the name: agents may write into the same folder.
-    await (await open(path, "wx")).close();
-    try {
-      await writeAtomicFile(path, text);
-    } catch (error) {
-      await rm(path, { force: true });
-      throw error;
-    }
-    return `${planRelativeDirectory(status)}/${free}`;
+    return inPinnedFolder(folder, async (pinned) => {
+      const taken = new Set((await readdir(pinned)).map((each) => each.toLowerCase()));
+      const free = uniquePlanFilename(name, (each) => taken.has(each.toLowerCase()));
+      const path = join(pinned, free);
+      // Claims the name: agents may write into the same folder.
+      await (await open(path, "wx")).close();
+      try {
+        await writeAtomicFile(path, text);
+      } catch (error) {
+        await rm(path, { force: true });
+        throw error;
+      }
+      return `${planRelativeDirectory(status)}/${free}`;
+    });
   }
 
   async function saveConversationPlan(
@@ -111,11 +114,11 @@ export function createAppTree(
     const name = planDisplayName(normalizeStoredPlanPath(relativePath));
     const path = `${planRelativeDirectory(status)}/${name}`;
     if (planAbsolutePath(path) === source) {
-      await writeAtomicFile(source, text);
+      await writeDocument(source, text);
       return path;
     }
     const moved = await addPlan(status, name, text);
-    await rm(source);
+    await removeDocument(source);
     return moved;
   }
 
@@ -128,7 +131,7 @@ export function createAppTree(
     readPlanArtifact,
     async planArtifactExists(relativePath: string): Promise<boolean> {
       try {
-        return (await lstat(planAbsolutePath(relativePath))).isFile();
+        return (await atPinnedPath(planAbsolutePath(relativePath), lstat)).isFile();
       } catch {
         return false;
       }

@@ -1,7 +1,6 @@
-import { mkdir, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { writeAtomicFile } from "../../base/atomic-file";
-import { exists, readDocument } from "./app-tree-files";
+import { exists, readDocument, writeDocument } from "./app-tree-files";
 import { type ProjectScan, scanProject } from "./project-scan";
 import { projectSlug } from "./vantor-folder";
 
@@ -27,10 +26,9 @@ export async function ensureProjectBlueprint(
   try {
     if (slug === "") return { result: "failed", path };
     await readdir(projectRoot);
-    await mkdir(join(vantorRoot, "blueprints"), { recursive: true });
     const blueprint = await readIfPresent(path);
     if (blueprint === undefined) {
-      await writeAtomicFile(path, firstPassBlueprint(await scanProject(projectRoot), nowUnix));
+      await writeDocument(path, firstPassBlueprint(await scanProject(projectRoot), nowUnix));
       return { result: "created", path };
     }
     const updatedAt = projectMapUpdatedAt(blueprint);
@@ -38,7 +36,7 @@ export async function ensureProjectBlueprint(
     const { mapMarkdown } = await scanProject(projectRoot);
     // Agents write here too, and the scan takes its time.
     const latest = (await readIfPresent(path)) ?? blueprint;
-    await writeAtomicFile(path, replaceProjectMap(latest, mapMarkdown, nowUnix));
+    await writeDocument(path, replaceProjectMap(latest, mapMarkdown, nowUnix));
     return { result: "map_refreshed", path };
   } catch {
     return { result: "failed", path };
