@@ -1,32 +1,59 @@
+import { readFile, statfs } from "node:fs/promises";
+
 const TIMEOUT_MS = 3000;
 
 /**
  * For looks at folders that the user registered. One on a dead network mount may never answer, and
- * each look holds one of the few threads that all file work shares. So callers who ask about the
- * same path share one look, and nobody waits for longer than the limit.
+ * each look holds one of the few threads that all file work shares. So none begins before the disk
+ * has answered, and nobody waits for longer than the limit.
  */
 export function createFolderProbe<T>(
   look: (path: string) => Promise<T>,
   timeoutMs = TIMEOUT_MS,
 ): (path: string) => Promise<T> {
+  return oneAtATime(async (path) => {
+    await askDisk(await mountPointOf(path));
+    return look(path);
+  }, timeoutMs);
+}
+
+/** Unlike a folder's status, that of a disk is never answered from memory. */
+const askDisk = oneAtATime((disk) => statfs(disk).catch(() => undefined), TIMEOUT_MS);
+
+/**
+ * Callers who ask about the same path share one look. While it is overdue they are refused at once.
+ */
+function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
   const running = new Map<string, Promise<T>>();
 
   function start(path: string) {
-    const answer = look(path).finally(() => running.delete(path));
-    running.set(path, answer);
-    return answer;
-  }
-
-  return async (path) => {
-    const answer = running.get(path) ?? start(path);
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_resolve, reject) => {
       timer = setTimeout(() => reject(new Error("The folder does not answer")), timeoutMs);
     });
-    try {
-      return await Promise.race([answer, limit]);
-    } finally {
+    const answer = look(path).finally(() => {
       clearTimeout(timer);
-    }
-  };
+      running.delete(path);
+    });
+    const inTime = Promise.race([answer, limit]);
+    running.set(path, inTime);
+    return inTime;
+  }
+
+  return (path: string) => running.get(path) ?? start(path);
+}
+
+/** Only Linux tells where disks are mounted. Elsewhere each folder is asked for itself. */
+async function mountPointOf(path: string): Promise<string> {
+  const mounts = await readFile("/proc/self/mountinfo", "utf8").catch(() => "");
+  let deepest = "";
+  for (const line of mounts.split("\n")) {
+    const [, , , , written = ""] = line.split(" ", 5);
+    const point = written.replace(/\\(\d{3})/g, (_, code) =>
+      String.fromCharCode(parseInt(code, 8)),
+    );
+    const isAbove = `${path}/`.startsWith(point.replace(/\/?$/, "/"));
+    if (isAbove && point.length > deepest.length) deepest = point;
+  }
+  return deepest || path;
 }

@@ -89,6 +89,7 @@ test("waits for a dead mount only so long, with one look at a time", async () =>
   }, 20);
   const answers = await Promise.allSettled([probe("/dead"), probe("/dead")]);
   expect(answers.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  await expect.poll(() => looks).toBe(1);
   await expect(probe("/dead")).rejects.toThrow("does not answer");
   expect(looks).toBe(1);
 });
