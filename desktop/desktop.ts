@@ -27,8 +27,11 @@ export interface DesktopWindow {
   resize(size: { width: number; height: number }, position: { x: number; y: number }): void;
   /** Closes without asking the page. */
   close(): Promise<void>;
-  /** True when the page has nothing to lose, or the user agreed to lose it. */
-  mayClose(): Promise<boolean>;
+  /**
+   * True when the page has nothing to lose, or the user agreed to lose it. Whoever asks again within
+   * one attempt names it: the user is then asked only about what came since.
+   */
+  mayClose(attempt?: string): Promise<boolean>;
   /** After a move or a change of size, and before the window closes if there was one. */
   onBoundsChanged(listener: (bounds: WindowBounds) => void): void;
   /** The page is gone: its window closed, it was reloaded, or it crashed. */

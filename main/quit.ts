@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { queueRanDry } from "./core/global-queue";
 import type { Services } from "./services";
 
@@ -35,8 +36,12 @@ export function createQuit(services: Services): Quit {
 
   return {
     async ifPagesAgree() {
-      for (const window of desktop.windows()) {
-        if (!(await window.mayClose())) return;
+      const attempt = randomUUID();
+      // The second round is for what was typed in one window while another was asking.
+      for (let round = 1; round <= 2; round += 1) {
+        for (const window of desktop.windows()) {
+          if (!(await window.mayClose(attempt))) return;
+        }
       }
       void now();
     },

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Editor } from "../page/editor/mount-editor";
 import { openEditorStage, PROJECT } from "./editor-stage";
 
 test("two panes show one document, with one undo history for both", async () => {
@@ -82,6 +83,39 @@ test("a save that is answered late keeps to its moment and its document", async 
   expect(await texts()).toEqual(["saved later typed a"]);
 });
 
+test("a file that is read late leaves the keyboard to whoever types or went elsewhere", async () => {
+  const { page, disk, sent, openFile, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "late.txt": "late",
+    "later.txt": "later",
+  });
+  await openFile("a.txt");
+  let release = () => {};
+  disk["late.txt"] = disk["later.txt"] = new Promise((resolve) => {
+    release = resolve;
+  });
+  const opening = openFile("late.txt");
+  await expect.poll(() => sent.length).toBe(2);
+  await page.keyboard.type("in one ");
+  release();
+  expect(await opening).toBe(false);
+  await page.keyboard.type("piece ");
+  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+
+  await page.click(".editor-tab-close");
+  await page.click("#vantor-confirm-accept");
+  expect(await tabs()).toEqual(["late.txt"]);
+  disk["a.txt"] = new Promise((resolve) => {
+    release = resolve;
+  });
+  const first = openFile("a.txt");
+  const second = openFile("later.txt");
+  expect(await second).toBe(true);
+  release();
+  expect(await first).toBe(false);
+  expect(await page.innerText(".cm-content")).toBe("later");
+});
+
 test("a save means the pane that was typed in, and no success hides a failure", async () => {
   const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a", "b.txt": "b" });
   for (const file of ["b.txt", "a.txt"]) await openFile(file);
@@ -114,6 +148,39 @@ test("closing waits for the save that was just asked for", async () => {
   release();
   await page.waitForSelector("[data-last-closed]");
   expect(files["a.txt"]).toBe("ba");
+});
+
+test("saving twice in a row asks once where to", async () => {
+  const { page, sent, call } = await openEditorStage({});
+  await call("newFile");
+  await page.keyboard.type("text");
+  await page.evaluate(() => {
+    const { editor } = globalThis as unknown as { editor: Editor };
+    return Promise.all([editor.save(), editor.save()]);
+  });
+  expect(sent.filter(({ channel }) => channel === "vantor:documents:saveAs")).toHaveLength(1);
+});
+
+test("saving all leaves out what was closed meanwhile", async () => {
+  const { page, queue, files, call, openFile, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "b.txt": "b",
+  });
+  for (const file of ["a.txt", "b.txt"]) {
+    await openFile(file);
+    await page.keyboard.type("new ");
+  }
+  let release = () => {};
+  queue.free = new Promise((resolve) => {
+    release = resolve;
+  });
+  const saving = call("saveAll");
+  await page.click('.editor-tab-close[aria-label="Close b.txt"]');
+  await page.click("#vantor-confirm-accept");
+  release();
+  await saving;
+  expect(await tabs()).toEqual(["a.txt"]);
+  expect(files).toEqual({ "a.txt": "new a", "b.txt": "b" });
 });
 
 test("a file that changed on disk is shown anew where nothing would be lost", async () => {

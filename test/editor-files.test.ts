@@ -134,6 +134,29 @@ test("closing the window asks about unsaved text, and waits for a save", async (
   expect(disk("b.txt")).toBe("two");
 });
 
+test("quitting asks about what was typed in one window while another was asking", async () => {
+  const { page, pages, process, open } = await openProject({ "a.txt": "one", "b.txt": "two" });
+  const ended = new Promise((resolve) => process.on("exit", resolve));
+  await page.evaluate(() => vantor.app.newWindow());
+  await expect.poll(() => pages().length).toBe(2);
+  const other = pages().find((each) => each !== page) as typeof page;
+  await other.waitForSelector("#startup-screen", { state: "hidden" });
+  await other.keyboard.press("Control+n");
+  await other.click(".cm-content");
+  await other.keyboard.type("unsaved");
+  await open("b.txt");
+  await page.keyboard.type("unsaved ");
+  await page.evaluate(() => void vantor.app.quit());
+  await page.click("#vantor-confirm-accept");
+  await other.waitForSelector("text=Discard unsaved changes to Untitled-1?");
+  await open("a.txt");
+  await page.keyboard.type("typed later ");
+  await other.click("#vantor-confirm-accept");
+  await page.waitForSelector("text=Discard unsaved changes to a.txt?");
+  await page.click("#vantor-confirm-accept").catch(() => undefined);
+  await ended;
+});
+
 test("a file that is picked by name is seen, whatever the centre showed", async () => {
   const { page, open } = await openProject({ "a.txt": "one", "b..c.txt": "odd name" });
   await open("b..c.txt");

@@ -52,8 +52,11 @@ function revisionOf(text: string) {
 export async function openEditorStage(files: Record<string, string>) {
   /** Saves wait for it, as they do while a dialog holds the main process's queue. */
   const queue = { free: Promise.resolve() };
+  /** Files on a disk that takes its time are read when it is ready. */
+  const disk: Record<string, Promise<void>> = {};
 
-  function open({ relativePath }: ProjectFileRef) {
+  async function open({ relativePath }: ProjectFileRef) {
+    await disk[relativePath];
     const text = files[relativePath];
     if (text === undefined) throw new Error("Rejected path");
     const byteLength = text.length;
@@ -91,6 +94,7 @@ export async function openEditorStage(files: Record<string, string>) {
     ...stage,
     files,
     queue,
+    disk,
     call: <Name extends keyof Editor>(
       name: Name,
       ...values: Parameters<Editor[Name]>

@@ -33,7 +33,7 @@ async function openPage() {
       import { mountSafeguardPanel } from "./safeguard/safeguard-panel";
       import { paintIcons } from "./shell/icons";
       paintIcons();
-      const did = (name) => (...values) => void editor.push([name, ...values]);
+      const did = (name) => (...values) => editor.push([name, ...values]) > 0;
       globalThis.editor = [];
       globalThis.safeguard = mountSafeguardPanel({
         showEditor: did("show"),

@@ -1,3 +1,4 @@
+import type { Text } from "@codemirror/state";
 import { askConfirm } from "../shell/dialogs";
 import { isUntitled } from "./document-session";
 import type { EditorArea } from "./editor-area";
@@ -23,6 +24,8 @@ export function confirmDiscard(tab: EditorTab): Promise<boolean> {
 
 export function createCloseCommands(area: EditorArea) {
   const { tabs, hooks } = area;
+  /** What the user gave up, and for which attempt to close. */
+  let givenUp = { attempt: "", texts: new Map<EditorTab, Text>() };
 
   /** One after the other, until the user wants to keep one. True when all are closed. */
   async function closeTabs(targets: readonly EditorTab[]): Promise<boolean> {
@@ -58,13 +61,18 @@ export function createCloseCommands(area: EditorArea) {
 
   /**
    * Before the window closes: asks about every unsaved text and closes nothing, since one "no"
-   * keeps them all.
+   * keeps them all. Within the same attempt it asks once about each, until more is typed.
    */
-  async function confirmLeaving(): Promise<boolean> {
-    for (const tab of [...tabs.all]) {
+  async function confirmLeaving(attempt: string): Promise<boolean> {
+    if (attempt !== givenUp.attempt) givenUp = { attempt, texts: new Map() };
+    const { texts } = givenUp;
+    const isAtRisk = (tab: EditorTab) =>
+      hasUnsavedText(tab) && texts.get(tab) !== tab.session.current.doc;
+    for (let tab = tabs.all.find(isAtRisk); tab; tab = tabs.all.find(isAtRisk)) {
       await saveSettled(tab);
-      if (!hasUnsavedText(tab)) continue;
+      if (!isAtRisk(tab)) continue;
       area.select(tab);
+      texts.set(tab, tab.session.current.doc);
       if (await confirmDiscard(tab)) continue;
       area.focus();
       return false;

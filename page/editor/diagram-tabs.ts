@@ -21,7 +21,7 @@ export function diagramTabLabel(title: string): string {
 }
 
 /** Diagrams in a tab of their own, and the links of rendered documents. */
-export function createDiagramTabs(area: EditorArea, { openLoaded }: OpenCommands) {
+export function createDiagramTabs(area: EditorArea, { askForDocument, openLoaded }: OpenCommands) {
   const { tabs } = area;
 
   function documentOfLinks() {
@@ -34,11 +34,12 @@ export function createDiagramTabs(area: EditorArea, { openLoaded }: OpenCommands
     const base = documentOfLinks();
     if (!base && (!isSafeDiagramLink(href) || href.startsWith("#"))) return;
     const from = base ? { rootId: base.rootId, fromRelativePath: base.relativePath } : NO_DOCUMENT;
+    const isAwaited = askForDocument();
     const answer = await vantor.documents.openLink({ ...from, href });
     if (answer.kind === "external") return;
     const { relativePath, document } = answer;
-    openLoaded({ rootId: from.rootId, relativePath, name: fileNameOf(relativePath) }, document);
-    area.focus();
+    const identity = { rootId: from.rootId, relativePath, name: fileNameOf(relativePath) };
+    openLoaded(identity, document, isAwaited());
   }
 
   return {

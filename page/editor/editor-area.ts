@@ -149,6 +149,7 @@ export function createEditorArea(input: EditorAreaInput) {
     },
     add(tab: EditorTab) {
       tabs.add(tab);
+      tabs.activate(tab);
       show();
     },
     /** The one in the focused pane, while its text is seen there and can be changed. */

@@ -11,20 +11,47 @@ export type OpenCommands = ReturnType<typeof createOpenCommands>;
 
 export function createOpenCommands(area: EditorArea) {
   const { tabs } = area;
+  let asked = 0;
+  let typed = 0;
+  const onTyped = () => {
+    typed += 1;
+  };
+  document.addEventListener("beforeinput", onTyped, { capture: true });
 
-  /** Shows a document that was read. It may have been opened in the meantime. */
-  function openLoaded(identity: DocumentIdentity, opened: OpenedDocument) {
-    const known = tabs.find(identity);
-    if (known) area.select(known);
-    else area.add(area.makeTab(sessionFromOpen(identity, opened)));
+  /** Of a slow disk. The answer tells whether the user still waits for the document that is read. */
+  function askForDocument() {
+    asked += 1;
+    const before = [asked, typed, tabs.active];
+    return () => [asked, typed, tabs.active].every((now, at) => now === before[at]);
   }
 
-  async function openDocument(identity: DocumentIdentity) {
+  /**
+   * Shows a document that was read. It may have been opened in the meantime. Whoever has turned to
+   * something else keeps the keyboard there and finds the document among the tabs.
+   */
+  function openLoaded(identity: DocumentIdentity, opened: OpenedDocument, isAwaited = true) {
     const known = tabs.find(identity);
+    const tab = known ?? area.makeTab(sessionFromOpen(identity, opened));
+    if (!known) tabs.add(tab);
+    if (isAwaited || !tabs.active) area.select(tab);
+    else area.render();
+    if (isAwaited) area.focus();
+  }
+
+  /** True when the document is what the user sees now. */
+  async function openDocument(identity: DocumentIdentity): Promise<boolean> {
+    const isAwaited = askForDocument();
+    const known = tabs.find(identity);
+    if (known) {
+      area.select(known);
+      area.focus();
+      return true;
+    }
     const { rootId, relativePath } = identity;
-    if (known) area.select(known);
-    else openLoaded(identity, await vantor.documents.open({ rootId, relativePath }));
-    area.focus();
+    const opened = await vantor.documents.open({ rootId, relativePath });
+    const isShown = isAwaited();
+    openLoaded(identity, opened, isShown);
+    return isShown;
   }
 
   async function pickFile() {
@@ -33,7 +60,6 @@ export function createOpenCommands(area: EditorArea) {
     const { rootId, relativePath, name, ...opened } = picked;
     openLoaded({ rootId, relativePath, name }, opened);
     tabs.rememberRecent({ rootId, relativePath });
-    area.focus();
   }
 
   function newFile() {
@@ -46,7 +72,8 @@ export function createOpenCommands(area: EditorArea) {
   async function reopenClosed() {
     for (let closed = tabs.takeClosed(); closed; closed = tabs.takeClosed()) {
       try {
-        return await openDocument(closed);
+        await openDocument(closed);
+        return;
       } catch {
         // It is gone: the one that was closed before it may still be there.
       }
@@ -54,10 +81,16 @@ export function createOpenCommands(area: EditorArea) {
   }
 
   return {
+    askForDocument,
     openLoaded,
-    openDocument,
-    openGrantedFile: (rootId: string, relativePath: string, name: string) =>
-      area.run(() => openDocument({ rootId, relativePath, name })),
+    /** True when the file is what the user sees now. */
+    async openGrantedFile(rootId: string, relativePath: string, name: string): Promise<boolean> {
+      let isShown = false;
+      await area.run(async () => {
+        isShown = await openDocument({ rootId, relativePath, name });
+      });
+      return isShown;
+    },
     openFile: () => area.commandState.runAlone(() => area.run(pickFile)),
     newFile: () => {
       if (!area.commandState.commandRunning) newFile();

@@ -39,7 +39,10 @@ export function createSaveCommands(area: EditorArea) {
 
   async function saveTab(tab: EditorTab): Promise<Problem> {
     if (tab.readOnly) return undefined;
-    if (isUntitled(tab.session.identity) || tab.conflict === "missing") return saveTabAs(tab);
+    if (isUntitled(tab.session.identity) || tab.conflict === "missing") {
+      // One dialog is enough for a key that is pressed twice.
+      return tab.saving ? undefined : saveTabAs(tab);
+    }
     let isMissing = false;
     const problem = await inTurn(tab, async (sent) => {
       try {
@@ -107,6 +110,8 @@ export function createSaveCommands(area: EditorArea) {
   async function saveDirtyTabs() {
     const problems: Problem[] = [];
     for (const tab of tabs.all.filter(hasUnsavedText)) {
+      // Closed while another was being saved: its text was given up.
+      if (!tabs.all.includes(tab)) continue;
       // Its dialog asks about a document that the user should see.
       if (isUntitled(tab.session.identity) || tab.conflict === "missing") area.select(tab);
       problems.push(await saveTab(tab));

@@ -68,7 +68,6 @@ export function createTabList() {
     find: (ref: ProjectFileRef) => tabs.find(({ session }) => isSameRef(session.identity, ref)),
     add(tab: EditorTab) {
       tabs.push(tab);
-      active = tab;
     },
     activate(tab: EditorTab) {
       if (tabs.includes(tab)) active = tab;

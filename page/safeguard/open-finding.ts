@@ -3,7 +3,8 @@ import { lastPathPiece } from "./folder-report";
 
 export interface FindingOpener {
   showEditor(): void;
-  openGrantedFile(rootId: string, relativePath: string, name: string): Promise<unknown>;
+  /** True when the file is what the user sees now. */
+  openGrantedFile(rootId: string, relativePath: string, name: string): Promise<boolean>;
   /** Both count from 0. */
   revealPosition(line: number, column: number): void;
   setStatus(text: string): void;
@@ -22,8 +23,9 @@ export async function navigateSafeguardFinding(
   }
   const { rootId, relativePath } = location;
   opener.showEditor();
-  await opener.openGrantedFile(rootId, relativePath, lastPathPiece(relativePath));
-  if (finding.line > 0) opener.revealPosition(finding.line - 1, 0);
+  const name = lastPathPiece(relativePath);
+  const isShown = await opener.openGrantedFile(rootId, relativePath, name);
+  if (isShown && finding.line > 0) opener.revealPosition(finding.line - 1, 0);
   opener.closeReport();
   return true;
 }

@@ -47,8 +47,8 @@ function wireFilePaths(panels: Panels) {
       vantor.files.resolveReported({ paths, ...(preferRootId && { preferRootId }) }),
     async open(rootId, relativePath, name, at) {
       panels.shell?.showEditor();
-      await panels.editor?.openGrantedFile(rootId, relativePath, name);
-      if (at) panels.editor?.revealPosition(at.line - 1, at.column - 1);
+      const isShown = await panels.editor?.openGrantedFile(rootId, relativePath, name);
+      if (isShown && at) panels.editor?.revealPosition(at.line - 1, at.column - 1);
     },
     copyPath: (rootId, relativePath) => vantor.files.copyPath({ rootId, relativePath }),
     copyText: vantor.clipboard.writeText,

@@ -42,10 +42,11 @@ export function wireEditor(
 
   // The window waits for the answer before it closes.
   document.addEventListener("vantor-closing", ({ detail }: CustomEventInit<ClosingQuestion>) => {
-    detail?.answers.push(editor.confirmLeaving());
+    detail?.answers.push(editor.confirmLeaving(detail.attempt));
   });
 }
 
 interface ClosingQuestion {
   answers: Promise<boolean>[];
+  attempt: string;
 }

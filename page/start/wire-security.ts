@@ -17,7 +17,7 @@ export function wireSafeguard(panels: Panels): void {
   const { editor } = panels;
   panels.safeguard = mountSafeguardPanel({
     showEditor: () => panels.shell?.showEditor(),
-    openGrantedFile: async (...file) => editor?.openGrantedFile(...file),
+    openGrantedFile: async (...file) => (await editor?.openGrantedFile(...file)) ?? false,
     revealPosition: (line, column) => editor?.revealPosition(line, column),
     setStatus: (text) => editor?.showProblem(text),
   });
