@@ -52,7 +52,11 @@ function listen(address: string, onLaterLaunch: () => void): Promise<boolean> {
 function tell(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address);
-    socket.setTimeout(ANSWER_LIMIT_MS, () => resolve(true));
+    socket.setTimeout(ANSWER_LIMIT_MS, () => {
+      resolve(true);
+      // Open, it would keep this process.
+      socket.destroy();
+    });
     socket.on("data", () => resolve(true));
     socket.on("error", () => resolve(false));
     // Without an answer: that process has just ended.

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import { queueRanDry } from "./core/global-queue";
 import type { Services } from "./services";
 
 /** Saves may be under way; a folder picker that holds the queue is cancelled first. */
 const QUEUE_LIMIT_MS = 5000;
+const LAST_READ_MS = 300;
 
 export interface Quit {
   /** For a user who asks: one page that says no ends the attempt, and nothing was touched. */
@@ -31,7 +33,7 @@ export function createQuit(services: Services): Quit {
     await desktop.dispose().catch((error) => console.error("The window did not close:", error));
     // A closing window leaves the place where it stood.
     await inTime(queueRanDry());
-    process.exit();
+    await exit();
   }
 
   return {
@@ -62,4 +64,15 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
 function inTime(...work: Promise<unknown>[]) {
   const limit = new Promise((resolve) => setTimeout(resolve, QUEUE_LIMIT_MS));
   return Promise.race([Promise.all(work), limit]);
+}
+
+/**
+ * The system's own exit waits for every thread, and one that asks a dead disk may never come back:
+ * until then this process would keep the next start out.
+ */
+async function exit() {
+  const isReading = () => process.getActiveResourcesInfo().includes("FSReqPromise");
+  if (isReading()) await wait(LAST_READ_MS);
+  if (isReading()) process.kill(process.pid, "SIGKILL");
+  process.exit();
 }

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import {
   mkdirSync,
   mkdtempSync,
@@ -44,6 +44,17 @@ test("a second launch shows the first window and ends; after a hard kill the nex
   const next = await startApp({ home: app.home });
   expect(await next.page.title()).toBe("Vantor");
   await next.stop();
+});
+
+test("quits also while a disk does not answer", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const silent = join(home, "pipe-that-nobody-writes-to");
+  execFileSync("mkfifo", [silent]);
+  const script = `import{open}from"node:fs/promises";open(${JSON.stringify(silent)})`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(script)}`;
+  const app = await startApp({ home, env: { NODE_OPTIONS } });
+  await app.stop();
+  await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
 });
 
 test("neither other users nor the browser's own extensions get at what is in Vantor", async () => {
