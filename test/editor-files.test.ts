@@ -48,7 +48,7 @@ test("files keep their bytes but for the edit", async () => {
     "unix.txt": "one\ntwo\nthree\n",
   };
   const { page, disk, open } = await openProject(files);
-  await page.evaluate(() => vantor.clipboard.writeText("new 1\nnew 2\r\n"));
+  await page.evaluate(() => vantor.clipboard.writeText("new 1\0\nnew 2\r\n"));
   for (const name of Object.keys(files)) {
     await open(name);
     expect(await page.locator(".editor-tab-modified").count()).toBe(0);

@@ -3,6 +3,7 @@ import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { MenuBatchContext } from "../shell/editor-menu";
 import type { EditorArea } from "./editor-area";
+import { withoutNul } from "./editor-state";
 
 /** What the menus, the palette and the right click do with the editor that has the focus. */
 export function createEditorMenuActions(area: EditorArea, commands: Record<string, () => unknown>) {
@@ -33,7 +34,7 @@ export function createEditorMenuActions(area: EditorArea, commands: Record<strin
 
   async function paste(view: EditorView) {
     const { tab } = panes.focused;
-    const text = await vantor.clipboard.readText().catch(() => "");
+    const text = withoutNul(await vantor.clipboard.readText().catch(() => ""));
     if (text === "" || panes.focused.tab !== tab || panes.focused.view !== view) return;
     const { state } = view;
     view.dispatch(state.replaceSelection(state.toText(text)), {

@@ -70,6 +70,11 @@ interface EditorStateInput {
 
 const grammar = new Compartment();
 
+/** A text with a NUL in it is taken for a binary file, and could not be opened again. */
+export function withoutNul(text: string): string {
+  return text.replaceAll("\0", "");
+}
+
 /** For a document that was saved under another name. */
 export function grammarChange(name: string): StateEffect<unknown> {
   return grammar.reconfigure(grammarOf(name));
@@ -109,6 +114,7 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
           indentUnit.of(indentUnitOf(current.doc)),
           everywhere,
           EditorView.domEventHandlers({ beforeinput: onBeforeInput }),
+          EditorView.clipboardInputFilter.of(withoutNul),
           grammar.of(grammarOf(identity.name)),
         ],
       });
