@@ -183,6 +183,42 @@ test("saving all leaves out what was closed meanwhile", async () => {
   expect(files).toEqual({ "a.txt": "new a", "b.txt": "b" });
 });
 
+test("a save that others wait for leaves the keyboard to whoever went elsewhere", async () => {
+  const { page, queue, call, openFile, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "b.txt": "b",
+    "c.txt": "c",
+  });
+  for (const file of ["a.txt", "b.txt", "c.txt"]) await openFile(file);
+  const select = (name: string) => page.click(`.editor-tab-open >> text=${name}`);
+  let release = () => {};
+  const holdSaves = () => {
+    queue.free = new Promise((resolve) => {
+      release = resolve;
+    });
+  };
+
+  holdSaves();
+  await page.keyboard.type("new ");
+  const saving = call("saveAll");
+  await select("a.txt");
+  await page.keyboard.type("in one ");
+  release();
+  await saving;
+  await page.keyboard.type("piece ");
+  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+
+  holdSaves();
+  await page.keyboard.press("Control+s");
+  await select("c.txt");
+  await page.click('.editor-tab-close[aria-label="Close a.txt"]');
+  await page.keyboard.type("in one ");
+  release();
+  await expect.poll(tabs).toEqual(["b.txt", "c.txt, modified"]);
+  await page.keyboard.type("piece ");
+  expect(await page.innerText(".cm-content")).toBe("new in one piece c");
+});
+
 test("a file that changed on disk is shown anew where nothing would be lost", async () => {
   const { page, files, call, openFile, texts, tabs } = await openEditorStage({
     "a.txt": "a",

@@ -25,7 +25,7 @@ export function confirmDiscard(tab: EditorTab): Promise<boolean> {
 export function createCloseCommands(area: EditorArea) {
   const { tabs, hooks } = area;
   /** What the user gave up, and for which attempt to close. */
-  let givenUp = { attempt: "", texts: new Map<EditorTab, Text>() };
+  let givenUp = { attempt: "", texts: new WeakMap<EditorTab, Text>() };
 
   /** One after the other, until the user wants to keep one. True when all are closed. */
   async function closeTabs(targets: readonly EditorTab[]): Promise<boolean> {
@@ -64,7 +64,7 @@ export function createCloseCommands(area: EditorArea) {
    * keeps them all. Within the same attempt it asks once about each, until more is typed.
    */
   async function confirmLeaving(attempt: string): Promise<boolean> {
-    if (attempt !== givenUp.attempt) givenUp = { attempt, texts: new Map() };
+    if (attempt !== givenUp.attempt) givenUp = { attempt, texts: new WeakMap() };
     const { texts } = givenUp;
     const isAtRisk = (tab: EditorTab) =>
       hasUnsavedText(tab) && texts.get(tab) !== tab.session.current.doc;
@@ -85,7 +85,8 @@ export function createCloseCommands(area: EditorArea) {
     confirmLeaving,
     async closeTab(tab: EditorTab | undefined = tabs.active) {
       if (!tab) return;
-      tabs.activate(tab);
+      // Where its save has to be waited for, the user goes on in the tab that is seen.
+      if (!tab.saving) tabs.activate(tab);
       await closeTabs([tab]);
     },
   };

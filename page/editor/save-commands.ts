@@ -108,14 +108,21 @@ export function createSaveCommands(area: EditorArea) {
   }
 
   async function saveDirtyTabs() {
+    const { active } = tabs;
+    let shown = active;
     const problems: Problem[] = [];
     for (const tab of tabs.all.filter(hasUnsavedText)) {
       // Closed while another was being saved: its text was given up.
       if (!tabs.all.includes(tab)) continue;
       // Its dialog asks about a document that the user should see.
-      if (isUntitled(tab.session.identity) || tab.conflict === "missing") area.select(tab);
+      if (isUntitled(tab.session.identity) || tab.conflict === "missing") {
+        area.select(tab);
+        shown = tab;
+      }
       problems.push(await saveTab(tab));
     }
+    // The user may have gone elsewhere meanwhile, and types there.
+    if (active && tabs.active === shown) area.select(active);
     return problems;
   }
 
@@ -132,10 +139,7 @@ export function createSaveCommands(area: EditorArea) {
     },
     saveAllDirty: () =>
       area.commandState.runAlone(async () => {
-        const { active } = tabs;
-        const problems = await saveDirtyTabs();
-        if (active) area.select(active);
-        tellFirst(problems);
+        tellFirst(await saveDirtyTabs());
       }),
     hasUnsavedChanges: () => tabs.all.some(hasUnsavedText),
   };
