@@ -77,8 +77,9 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
 
   return {
     add,
-    async noteOwnChange(path: string, pageId: number): Promise<void> {
-      own.set(path, { pageId, state: await stateOf(path) });
+    /** `left`: what the page left there, where somebody may have changed it by now. */
+    async noteOwnChange(path: string, pageId: number, left?: BigIntStats): Promise<void> {
+      own.set(path, { pageId, state: left ? stateText(left) : await stateOf(path) });
     },
     dispose: () => clearTimeout(timer),
   };
@@ -88,5 +89,9 @@ const GONE = "";
 
 async function stateOf(path: string): Promise<string> {
   const stats: BigIntStats | undefined = await lstat(path, { bigint: true }).catch(() => undefined);
-  return stats ? `${stats.ino} ${stats.mtimeNs} ${stats.size}` : GONE;
+  return stats ? stateText(stats) : GONE;
+}
+
+function stateText({ ino, mtimeNs, size }: BigIntStats) {
+  return `${ino} ${mtimeNs} ${size}`;
 }

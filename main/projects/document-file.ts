@@ -26,13 +26,19 @@ export async function statDocument(path: string): Promise<BigIntStats | undefine
 
 /**
  * Replaces a document as a whole and keeps its mode and owner. `before` is the state that the new
- * content was based on: when somebody else has written meanwhile, their file stays.
+ * content was based on: when somebody else has written meanwhile, their file stays. Answers the state
+ * of the new file, which somebody may have changed again by now.
  */
-export async function replaceDocument(path: string, bytes: Buffer, before?: BigIntStats) {
+export async function replaceDocument(
+  path: string,
+  bytes: Buffer,
+  before?: BigIntStats,
+): Promise<BigIntStats> {
   // A rename would replace a write-protected file all the same.
   if (before) await access(path, constants.W_OK);
   const temporary = join(dirname(path), `.vantor-save-${randomUUID()}.tmp`);
   try {
+    let written: BigIntStats;
     const file = await open(temporary, "wx", before ? PRIVATE_FILE_MODE : 0o666);
     try {
       await file.writeFile(bytes);
@@ -42,11 +48,13 @@ export async function replaceDocument(path: string, bytes: Buffer, before?: BigI
         await file.chmod(Number(before.mode) & 0o7777);
       }
       await file.sync();
+      written = await file.stat({ bigint: true });
     } finally {
       await file.close();
     }
     if (!isSameState(before, await statDocument(path))) throw new Error("File changed on disk");
     await rename(temporary, path);
+    return written;
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;

@@ -34,11 +34,11 @@ export function registerDocumentRequests(services: Services): void {
   handle(DOCUMENTS_PICK_OPEN_CHANNEL, ignored, (_request, { window }) =>
     documentPickers.pickOpenDocumentFile(window),
   );
-  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, async (request, { pageId }) => {
-    const saved = await documents.saveDocument(request);
-    await requireGrantFsWatch().noteOwnChange(await documents.documentPath(request), pageId);
-    return saved;
-  });
+  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, (request, { pageId }) =>
+    documents.saveDocument(request, (path, state) =>
+      requireGrantFsWatch().noteOwnChange(path, pageId, state),
+    ),
+  );
   handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, (request, { window }) =>
     documentPickers.pickSaveDocumentAs(request, window),
   );

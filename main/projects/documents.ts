@@ -1,3 +1,4 @@
+import type { BigIntStats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import {
   DOCUMENT_BYTE_LIMIT,
@@ -56,10 +57,11 @@ export function createDocuments(input: DocumentsInput) {
   async function atDocument<T>(
     ref: ProjectFileRef,
     { toWrite = false, missing = "" },
-    task: (path: string) => Promise<T>,
+    task: (path: string, ownPath: string) => Promise<T>,
   ): Promise<T> {
     try {
-      return await atPinnedPath(await documentPath(ref, { toWrite }), task);
+      const ownPath = await documentPath(ref, { toWrite });
+      return await atPinnedPath(ownPath, (path) => task(path, ownPath));
     } catch (error) {
       throw isMissing(error) ? new Error(missing) : error;
     }
@@ -99,9 +101,12 @@ export function createDocuments(input: DocumentsInput) {
     return { ...decodeDocumentText(bytes, { lenient: true }), ...shown };
   }
 
-  function saveDocument(request: DocumentSaveRequest): Promise<DocumentSaved> {
+  function saveDocument(
+    request: DocumentSaveRequest,
+    onWritten?: (path: string, state: BigIntStats) => void,
+  ): Promise<DocumentSaved> {
     const missing = "File no longer exists on disk";
-    return atDocument(request, { toWrite: true, missing }, async (path) => {
+    return atDocument(request, { toWrite: true, missing }, async (path, ownPath) => {
       const before = await statDocument(path);
       if (!before && request.revision !== EMPTY_FILE_REVISION) throw new Error(missing);
       if (before) {
@@ -114,7 +119,7 @@ export function createDocuments(input: DocumentsInput) {
         // The text came from a lenient reading: written back, it would destroy every such letter.
         decodeDocumentText(bytes);
       }
-      return write(path, request, before);
+      return write(path, request, before, (state) => onWritten?.(ownPath, state));
     });
   }
 
@@ -131,11 +136,13 @@ export function createDocuments(input: DocumentsInput) {
   async function write(
     path: string,
     { text, newline, bom }: Omit<DocumentSaveRequest, "revision">,
-    before: Awaited<ReturnType<typeof statDocument>>,
+    before: BigIntStats | undefined,
+    onWritten?: (state: BigIntStats) => void,
   ) {
     const bytes = encodeDocumentText(text, newline, bom);
     if (bytes.length > DOCUMENT_BYTE_LIMIT) throw new Error("File is larger than 2 MiB");
-    await replaceDocument(path, bytes, before);
+    const written = await replaceDocument(path, bytes, before);
+    onWritten?.(written);
     return { byteLength: bytes.length, revision: revisionOf(bytes) };
   }
 

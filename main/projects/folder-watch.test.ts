@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
@@ -109,8 +117,9 @@ test("names the page whose own change it was, unless somebody changed the file s
   writeFileSync(join(app, "mine"), "");
   await watch.noteOwnChange(join(app, "mine"), 7);
   writeFileSync(join(app, "formatted"), "");
-  await watch.noteOwnChange(join(app, "formatted"), 7);
+  const left = lstatSync(join(app, "formatted"), { bigint: true });
   writeFileSync(join(app, "formatted"), "by another program");
+  await watch.noteOwnChange(join(app, "formatted"), 7, left);
   await sees("rename formatted");
   expect(own).toEqual(["rename mine"]);
 });
