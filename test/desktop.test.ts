@@ -10,6 +10,7 @@ import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 import { dropFile } from "./drop-file";
+import { waitUntilListed } from "./file-dialog";
 
 /** The window layer with a main process that answers with what it was sent. */
 const senders: Sender[] = [];
@@ -224,13 +225,12 @@ test.each([
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
   await page.keyboard.press("Enter");
-  // From the path into the list, which may still be empty.
+  await waitUntilListed(page, expected);
+  // From the path into the list, and then to its first entry.
   await page.keyboard.press("ArrowDown");
-  await vi.waitFor(async () => {
-    await page.keyboard.press("ArrowDown");
-    await page.keyboard.press("Enter");
-    expect(chosen).toHaveBeenCalledWith([join(folder, expected)]);
-  });
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith([join(folder, expected)]));
 });
 
 test("Enter goes into a marked folder, and then takes it", async () => {
@@ -242,9 +242,10 @@ test("Enter goes into a marked folder, and then takes it", async () => {
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
   await page.keyboard.press("Enter");
+  await waitUntilListed(page, "inner");
+  await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
   await vi.waitFor(async () => {
-    await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");
     expect(chosen).toHaveBeenCalledWith([join(folder, "inner")]);
   });

@@ -15,6 +15,18 @@ export async function chooseInFileDialog(page: Page, path: string): Promise<void
   await session.detach();
 }
 
+/** Settles when Vantor's own file dialog lists an entry of this name. */
+export async function waitUntilListed(page: Page, name: string): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("DOM.enable");
+  const isListed = async () => {
+    const { nodes } = await session.send("DOM.getFlattenedDocument", { depth: -1, pierce: true });
+    return nodes.some(({ nodeValue }) => nodeValue === name);
+  };
+  await expect.poll(isListed).toBe(true);
+  await session.detach();
+}
+
 /** Where the button's upper left corner is. */
 async function findButton(session: CDPSession, className: string) {
   const { nodes } = await session.send("DOM.getFlattenedDocument", { depth: -1, pierce: true });
