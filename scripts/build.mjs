@@ -1,6 +1,6 @@
 // Builds everything that runs into out/ (or the folder after --out, below this checkout).
 import { existsSync, readdirSync } from "node:fs";
-import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -29,8 +29,27 @@ export async function buildAll({ out = join(root, "out"), packaged = false } = {
     __VANTOR_PACKAGED__: String(packaged),
     __VANTOR_VERSION__: JSON.stringify(version),
   };
-  await rm(out, { recursive: true, force: true });
-  await Promise.all([buildPrograms(out, define), buildInjectedScripts(out), buildPage(out)]);
+  // A Vantor that runs, a test or another build may be reading there: it is replaced when all is done.
+  const fresh = `${out}-${process.pid}`;
+  const old = `${fresh}-old`;
+  try {
+    await Promise.all([
+      buildPrograms(fresh, define),
+      buildInjectedScripts(fresh),
+      buildPage(fresh),
+    ]);
+    await rename(out, old).catch(unless("ENOENT"));
+    // Somebody else's build came in between, and is as good.
+    await rename(fresh, out).catch(unless("ENOTEMPTY", "EEXIST"));
+  } finally {
+    for (const folder of [fresh, old]) await rm(folder, { recursive: true, force: true });
+  }
+}
+
+function unless(...codes) {
+  return (error) => {
+    if (!codes.includes(error.code)) throw error;
+  };
 }
 
 /** Programs that Node runs: the main process, its workers, and what agents start. */

@@ -2,6 +2,9 @@
 import { spawn } from "node:child_process";
 import { installBrowser, installPackages, requireNode20 } from "./needs.mjs";
 
+// npm passes a signal only to the shell between it and this program, which dies of it in silence.
+const shell = process.ppid;
+
 requireNode20();
 installPackages();
 installBrowser();
@@ -13,7 +16,11 @@ const child = spawn(process.execPath, ["--enable-source-maps", "out/main/main.mj
   cwd: root,
   stdio: "inherit",
 });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+const shellWatch = setInterval(() => {
+  if (process.env.npm_lifecycle_event && process.ppid !== shell) child.kill();
+}, 500);
 child.on("exit", (code, signal) => {
+  clearInterval(shellWatch);
   process.exitCode = signal ? 1 : (code ?? 1);
 });
