@@ -32,6 +32,9 @@ const STEP = 32;
 
 const SCREEN_RETRY_MS = 5000;
 
+/** Long enough for a cold start on a slow disk. */
+const START_LIMIT_MS = 60_000;
+
 const PLAIN_QUESTION = {
   button: "Open",
   filters: [],
@@ -59,12 +62,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   const mannersScript = injected("page-manners.js");
   const windowUiScript = injected("window-ui.js");
   const browser = startBrowser(profileFolder, debugPort).then(async (process) => {
-    void process.ended.then((lastWords) => {
-      for (const window of windows.splice(0)) window.closed();
-      if (ending) return;
-      console.error(`The browser that shows the window has ended:\n${lastWords}`);
-      options.onBrowserGone();
-    });
+    const patience = setTimeout(process.end, START_LIMIT_MS);
     try {
       const root = process.connection.browser;
       const [pages] = await Promise.all([
@@ -81,14 +79,24 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
           ],
         }),
       ]);
+      void process.ended.then(browserEnded);
       return { ...process, pages };
     } catch {
       ending = true;
       await process.end();
       throw new Error(`The browser that shows the window did not start:\n${await process.ended}`);
+    } finally {
+      clearTimeout(patience);
     }
   });
   browser.catch(() => undefined);
+
+  function browserEnded(lastWords: string) {
+    for (const window of windows.splice(0)) window.closed();
+    if (ending) return;
+    console.error(`The browser that shows the window has ended:\n${lastWords}`);
+    options.onBrowserGone();
+  }
 
   function forgetWindow(closedId: string) {
     const at = windows.findIndex(({ targetId }) => targetId === closedId);

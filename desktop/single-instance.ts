@@ -24,7 +24,8 @@ export async function claimSingleInstance(
 }
 
 function addressFor(userDataRoot: string) {
-  const owner = `${userInfo().username}:${userDataRoot}`;
+  // In a container the user may have a number and no name.
+  const owner = `${process.getuid?.() ?? userInfo().username}:${userDataRoot}`;
   const name = `vantor-${createHash("sha256").update(owner).digest("hex").slice(0, 24)}`;
   // Linux's abstract names and Windows' pipes vanish with their process.
   if (process.platform === "linux") return `\0${name}`;

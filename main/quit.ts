@@ -4,7 +4,7 @@ import { queueRanDry } from "./core/global-queue";
 import type { Services } from "./services";
 
 /** Saves may be under way; a folder picker that holds the queue is cancelled first. */
-const QUEUE_LIMIT_MS = 5000;
+const STEP_LIMIT_MS = 5000;
 const LAST_READ_MS = 300;
 
 export interface Quit {
@@ -30,7 +30,10 @@ export function createQuit(services: Services): Quit {
     });
     desktop.cancelDialogs();
     await inTime(queueRanDry(), ...stopping);
-    await desktop.dispose().catch((error) => console.error("The window did not close:", error));
+    // A browser that no longer answers is left to the process guard.
+    await inTime(
+      desktop.dispose().catch((error) => console.error("The window did not close:", error)),
+    );
     // A closing window leaves the place where it stood.
     await inTime(queueRanDry());
     await exit();
@@ -62,7 +65,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
 }
 
 function inTime(...work: Promise<unknown>[]) {
-  const limit = new Promise((resolve) => setTimeout(resolve, QUEUE_LIMIT_MS));
+  const limit = new Promise((resolve) => setTimeout(resolve, STEP_LIMIT_MS));
   return Promise.race([Promise.all(work), limit]);
 }
 

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { mkdir } from "node:fs/promises";
@@ -57,6 +58,14 @@ test("quits also while a disk does not answer", async () => {
   await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
 });
 
+test("a browser's lock from another computer is told of, not waited for", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const profile = join(home, "Vantor Dev/browser");
+  mkdirSync(profile, { recursive: true });
+  symlinkSync("another-computer-4321", join(profile, "SingletonLock"));
+  await expect(startApp({ home })).rejects.toThrow('open on the computer "another-computer"');
+});
+
 test("neither other users nor the browser's own extensions get at what is in Vantor", async () => {
   const home = mkdtempSync(join(tmpdir(), "v-"));
   const userData = join(home, "Vantor Dev");
@@ -87,6 +96,15 @@ test.each([
     (app) => app.browser.newBrowserCDPSession().then((s) => s.send("Browser.crash")),
   ],
   ["the page asks for it", (app) => app.page.evaluate(() => vantor.app.quit())],
+  [
+    "a signal asks for it and the browser hangs",
+    async (app) => {
+      const session = await app.browser.newBrowserCDPSession();
+      const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+      process.kill(processInfo.find(({ type }) => type === "browser")?.id ?? 0, "SIGSTOP");
+      app.process.kill("SIGTERM");
+    },
+  ],
 ] as [string, (app: Awaited<ReturnType<typeof startApp>>) => unknown][])(
   "nothing is left running when %s",
   async (_case, end) => {
