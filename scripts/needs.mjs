@@ -19,9 +19,10 @@ const INSTALLED_BROWSERS = [
   "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
-export function requireNode20() {
-  if (Number(process.versions.node.split(".")[0]) >= 20) return;
-  console.error(`Vantor needs Node.js 20 or newer; this is ${process.versions.node}.`);
+export function requireNode() {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  if (major > 20 || (major === 20 && minor >= 19)) return;
+  console.error(`Vantor needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   process.exit(1);
 }
 

@@ -1,11 +1,11 @@
 // Does all that a fresh clone needs, then opens the window.
 import { spawn } from "node:child_process";
-import { installBrowser, installPackages, requireNode20 } from "./needs.mjs";
+import { installBrowser, installPackages, requireNode } from "./needs.mjs";
 
 // npm passes a signal only to the shell between it and this program, which dies of it in silence.
 const shell = process.ppid;
 
-requireNode20();
+requireNode();
 installPackages();
 installBrowser();
 

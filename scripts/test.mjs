@@ -1,8 +1,8 @@
 // The whole proof on a fresh clone of a fresh machine: set-up, types, lint, layers, every test.
 import { spawnSync } from "node:child_process";
-import { installBrowser, installPackages, installTools, requireNode20 } from "./needs.mjs";
+import { installBrowser, installPackages, installTools, requireNode } from "./needs.mjs";
 
-requireNode20();
+requireNode();
 installPackages();
 installBrowser();
 installTools({
