@@ -265,6 +265,50 @@ test("a follow-up leaves the running reply whole until it is accepted", async ()
     });
 });
 
+test("a message is shown once and works, though the one before it was stopped before it began", async () => {
+  const { main, page } = stage;
+  const answers: (() => void)[] = [];
+  main.answers["vantor:agent:send"] = () =>
+    new Promise((resolve) => answers.push(() => resolve(status(id))));
+  main.answers["vantor:agent:cancel"] = () => status(id);
+  await stage.type("One");
+  await page.press("#agent-prompt", "Enter");
+  await stage.hear(id, "status", "Turn accepted");
+  await page.click("#agent-cancel");
+  await stage.hear(id, "status", "Cancelled");
+  await stage.hear(id, "exit", "Cancelled");
+  await stage.type("Two");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => answers.length).toBe(2);
+  answers[0]?.();
+  await page.waitForTimeout(50);
+  expect(await stage.look()).toMatchObject({ activity: "Working", canStop: true });
+  for (const [kind, text] of accepted as [never, string][]) await stage.hear(id, kind, text);
+  await stage.hear(id, "text", "Second");
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: ["> One", "> Two", "Second"] });
+});
+
+test("a follow-up to a turn that is just beginning keeps both replies apart, and works", async () => {
+  const { main, page } = stage;
+  await sendAndHear("One", ["answer", ["status", "Turn accepted"]]);
+  main.answers["vantor:agent:follow-up"] = () => new Promise(() => undefined);
+  await stage.type("Two");
+  await page.press("#agent-prompt", "Enter");
+  await stage.hear(id, "status", "Provider running");
+  await stage.hear(id, "text", "First");
+  // The history tells how the first one ended as long as no agent has the second.
+  main.history = { activeId: id, conversations: [stored(id, { outcome: "cancelled" })] };
+  await stage.hear(id, "status", "Cancelled");
+  await stage.hear(id, "exit", "Cancelled");
+  await stage.hear(id, "status", "Turn accepted");
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({
+      ...{ title: `Chat ${id.charAt(0)}`, badge: "Working", canStop: true },
+      transcript: ["> One", "First", "> Two"],
+    });
+});
+
 test.each([false, true])(
   "a chat that goes on with another provider is shown whole (events first: %s)",
   async (eventsFirst) => {

@@ -30,7 +30,7 @@ export interface ChatTurn {
   output: string;
   /** The reply's last line stands in a code block. */
   isInCode: boolean;
-  /** The main process has not taken the message yet, and may still refuse it. */
+  /** Sent from here, and the main process has not reported yet that it has taken the message. */
   isPending: boolean;
 }
 
@@ -60,9 +60,9 @@ export interface ChatState {
   running: boolean;
   /** The turn has ended, whatever a late answer says. */
   sawTerminal: boolean;
-  /** A message was sent from here, and the turn that it begins has not been reported yet. */
-  isExpected: boolean;
-  /** Grows with every turn, to tell answers that are about an earlier one. */
+  /** No agent has the newest message yet, and the history doesn't know of it. */
+  isStarting: boolean;
+  /** Grows whenever a turn begins, to tell answers that are about an earlier one. */
   begun: number;
   followUpPending: boolean;
   /** Were refused or held back, and wait for room in the composer. */
@@ -142,7 +142,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
     ...{
       running: false,
       sawTerminal: false,
-      isExpected: false,
+      isStarting: false,
       begun: 0,
       followUpPending: false,
       returned: [],

@@ -43,12 +43,13 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const ended: RailRow[] = [];
     for (const conversation of conversations) {
       const chat = chatFor(panel, conversation.id);
-      if (known.get(chat) === conversation) continue;
+      const { fault, outcome, preview } = conversation;
+      if (known.get(chat) === conversation && chat.preview === preview) continue;
       known.set(chat, conversation);
       adopt(chat, conversation);
-      // A turn that began while the answer was on its way is not in it.
-      if ((begun.get(chat) ?? 0) === chat.begun) settleFromLedger(chat, conversation, atStart);
-      const { fault, outcome } = conversation;
+      // A turn that is just beginning, or has begun since the question, is not in the answer.
+      const isInStep = !chat.isStarting && (begun.get(chat) ?? 0) === chat.begun;
+      if (isInStep) settleFromLedger(chat, conversation, atStart);
       const hasEnded = !fault && (outcome === "completed" || outcome === "failed");
       if (!isWhole && hasEnded && chat.begun === 0) ended.push(railRow(chat));
     }

@@ -53,6 +53,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
 
   function settle(chat: ChatState) {
     chat.running = false;
+    chat.isStarting = false;
     hooks.onIdle(chat);
   }
 
@@ -63,9 +64,6 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
       chat.sawTerminal = false;
       chat.running = true;
       noteBeginning(chat, text);
-      // The newest message is the one that was accepted, also when it was a follow-up.
-      chat.activeTurn = chat.turns.at(-1) ?? null;
-      if (chat.activeTurn) chat.activeTurn.isPending = false;
       if (!activity.busy) activityBegin(activity, Date.now());
     } else if (status !== undefined && STATUS_ALONE.includes(status)) {
       chat.activity = emptyActivity();
@@ -77,8 +75,6 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
     chat.statusText = status ?? (isUnfit ? STATUS.couldNotStart : text);
     if (status !== undefined && isTerminalNotice(status)) {
       chat.sawTerminal = true;
-      // A follow-up ends the running turn before its own begins.
-      if (!chat.followUpPending) chat.isExpected = false;
       settle(chat);
       hooks.reconcileHistory().catch(() => undefined);
       if (status in FINAL_PHASES && status !== STATUS.couldNotStart) hooks.onTurnSettled();
@@ -93,12 +89,19 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   /** Plans are carried out by turns that nobody typed, and other windows send messages too. */
   function noteBeginning(chat: ChatState, text: string) {
     wakeTurns(chat);
-    const last = chat.turns.at(-1);
-    if (text === "Turn accepted") {
-      chat.begun += 1;
-      if (!chat.isExpected && last) begunElsewhere.add(beginTurn(chat, ""));
-      chat.isExpected = false;
-    } else if (last && begunElsewhere.delete(last)) void hooks.nameTurn(chat, last);
+    const { activeTurn, turns } = chat;
+    chat.begun += 1;
+    chat.isStarting = text === "Turn accepted";
+    if (chat.isStarting) {
+      // Messages are taken in their order: the next one may be on its way already.
+      const own = turns.find(({ isPending }) => isPending);
+      if (own) {
+        own.isPending = false;
+        chat.activeTurn = own;
+      } else if (turns.length > 0) begunElsewhere.add(beginTurn(chat, ""));
+    } else if (activeTurn && begunElsewhere.delete(activeTurn)) {
+      void hooks.nameTurn(chat, activeTurn);
+    }
   }
 
   /** The last that a cancelled turn reports. Its status may have been a text of its own. */
@@ -133,8 +136,10 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   function applyStatus(status: AgentStatus) {
     const chat = chatFor(panel, status.conversationId);
     panel.provider = status.provider;
-    if (status.state === "idle") settle(chat);
-    else if (!chat.sawTerminal) {
+    if (status.state === "idle") {
+      // It doesn't know of a message that is on its way.
+      if (!chat.turns.some(({ isPending }) => isPending)) settle(chat);
+    } else if (!chat.sawTerminal) {
       chat.running = true;
       chat.statusText = STATUS.working;
     }

@@ -2,7 +2,7 @@ import { activityBegin } from "../../common/agent-activity";
 import type { AgentStatus } from "../../common/agent-status";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
-import type { ChatState, OutgoingMessage, PanelState } from "./chat-state";
+import type { ChatState, ChatTurn, OutgoingMessage, PanelState } from "./chat-state";
 import { beginTurn } from "./chat-turns";
 import { canSend, clearComposer, returnToComposer } from "./composer-draft";
 import type { ConversationHistorySync } from "./conversation-history";
@@ -49,7 +49,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     message: OutgoingMessage,
     request: () => Promise<AgentStatus>,
   ): Promise<DeliveryOutcome> {
-    const takeBack = showAtOnce(chat, message);
+    const { turn, takeBack } = showAtOnce(chat, message);
     let outcome: DeliveryOutcome = "accepted";
     const isDone = await turnLife.runAgent(
       chat,
@@ -63,8 +63,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           heldTurns.clear();
           if (status.conversationId !== chat.id) {
             takeBack({ withStatus: true, keepComposer: true });
-            await moveTo(chat, status.conversationId, message);
-          } else accepted(chat, status);
+            await moveTo(chat, status, message);
+          } else accepted(turn, status);
         }
         return status;
       },
@@ -73,12 +73,11 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     return isDone ? outcome : "failed";
   }
 
-  function accepted(chat: ChatState, { state }: AgentStatus) {
-    for (const turn of chat.turns) turn.isPending = false;
+  function accepted(turn: ChatTurn, { state }: AgentStatus) {
     // Which project the chat belongs to is decided with its first message.
     history.reconcileHistory().catch(() => undefined);
     if (state !== "idle") return;
-    chat.isExpected = false;
+    turn.isPending = false;
     // When no agent got the message, its files wait for the next one.
     parts.refreshAttachments();
   }
@@ -90,22 +89,22 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const activity = structuredClone(chat.activity);
     const turn = beginTurn(chat, text, submitted?.attachments);
     turn.isPending = true;
-    chat.isExpected = true;
     chat.begun += 1;
     activityBegin(chat.activity, Date.now());
     chat.running = true;
+    chat.isStarting = true;
     chat.sawTerminal = false;
     if (submitted) clearComposer(panel, chat, submitted);
     redraw();
 
-    return ({ withStatus = true, keepComposer = false }) => {
+    const takeBack = ({ withStatus = true, keepComposer = false }) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
-      chat.isExpected = false;
       Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
       if (withStatus) Object.assign(chat, { statusText, running, sawTerminal, activity });
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
       redraw();
     };
+    return { turn, takeBack };
   }
 
   /** Only the chat on show can be asked about. Elsewhere the message waits to be sent again. */
@@ -115,7 +114,11 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   }
 
   /** The conversation goes on as another one, with another provider. */
-  async function moveTo(from: ChatState, conversationId: string, message: OutgoingMessage) {
+  async function moveTo(
+    from: ChatState,
+    { conversationId, state }: AgentStatus,
+    message: OutgoingMessage,
+  ) {
     const { text, submitted } = message;
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
     if (!pendingUserShown) beginTurn(chat, text, submitted?.attachments);
@@ -123,7 +126,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     if (!chat.running && !chat.sawTerminal) {
       activityBegin(chat.activity, Date.now());
       chat.running = true;
-      chat.isExpected = true;
+      const turn = chat.turns.at(-1);
+      if (turn) turn.isPending = state !== "idle";
     }
     if (from === panel.current) show(chat);
   }
@@ -138,13 +142,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const ownPreview = chat.preview;
     // Until the message is accepted, the running turn goes on writing.
     chat.activeTurn = activeTurn;
-    chat.isExpected = true;
+    turn.isPending = true;
     if (submitted) clearComposer(panel, chat, submitted);
     redraw();
 
     const takeBack = (keepComposer = false) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
-      chat.isExpected = false;
       if (chat.preview === ownPreview) chat.preview = preview;
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
     };
@@ -157,11 +160,10 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       } else {
         heldTurns.clear();
         if (status.conversationId === chat.id) {
-          chat.activeTurn = chat.turns.at(-1) ?? null;
-          accepted(chat, status);
+          accepted(turn, status);
         } else {
           takeBack(true);
-          await moveTo(chat, status.conversationId, message);
+          await moveTo(chat, status, message);
         }
       }
       turnLife.applyStatus(status);
