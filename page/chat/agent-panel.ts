@@ -179,6 +179,8 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     composer.focus();
   });
 
+  window.addEventListener("focus", () => void chats.resume());
+
   function loseProvider() {
     panel.provider = "unavailable";
     redraw();

@@ -45,8 +45,20 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
     await changeTo(chat.id);
   }
 
+  /**
+   * Messages go to the chat that was opened last, and the user may have opened one in another window.
+   * When the chat on show was deleted there, the open one takes its place.
+   */
+  async function resume(): Promise<void> {
+    if (!panel.current || panel.opening > 0) return;
+    const conversationId = panel.current.id;
+    const isOpen = await change(() => vantor.agent.openChat({ conversationId }));
+    if (!isOpen) await change(vantor.agent.status);
+  }
+
   return {
     open,
+    resume,
     async createNew(): Promise<void> {
       const chat = await change(vantor.agent.newChat);
       if (!chat) return;
