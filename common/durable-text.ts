@@ -6,7 +6,8 @@ const SECRET_MARKERS = /password|secret|api[_ ]key|access_token|private key/i;
 const SECRET_MARKERS_IN_CHATS = new RegExp(`${SECRET_MARKERS.source}|bearer `, "i");
 const SENSITIVE_PATHS = /\.env|credential|secret|private_key/i;
 
-const REDACTED = "[redacted]";
+/** Stands for a text that is not kept. */
+export const REDACTED = "[redacted]";
 
 export const MAX_TURN_LENGTH = 100_000;
 

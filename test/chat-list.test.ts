@@ -118,6 +118,38 @@ test("the chat that was clicked last is the one on show", async () => {
   expect(await rows()).toContain("Chat a <");
 });
 
+test("a window that is used again goes on with its own chat, unless that was deleted elsewhere", async () => {
+  const { main, page, sent, rows } = await openList();
+  const focus = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+  await focus();
+  const asked = () => sent.findLast(({ channel }) => channel === "vantor:agent:openChat")?.payload;
+  await expect.poll(asked).toEqual({ conversationId: a });
+  main.answers["vantor:agent:openChat"] = () => {
+    throw new Error("Rejected agent request");
+  };
+  main.status = status(b);
+  await focus();
+  await expect.poll(rows).toContain("Repair the tests <");
+});
+
+test("a reply that was begun in another window is shown once", async () => {
+  const { main, page, hear, look } = await openList();
+  const elsewhere = chatId("e");
+  await hear(elsewhere, "status", "Turn accepted");
+  await hear(elsewhere, "text", "\nOne\nThe password is x");
+  const turns = [
+    { role: "user", text: "Go" } as const,
+    { role: "assistant", text: "One\n[redacted]\n" } as const,
+  ];
+  main.history.conversations.push(stored(elsewhere, { turns }));
+  await hear(a, "status", "Completed");
+  await page.click(`[data-conversation-id="${elsewhere}"]`);
+  await hear(elsewhere, "text", "Two");
+  await expect
+    .poll(look)
+    .toMatchObject({ transcript: ["> Go", "One The password is x Two"], canStop: false });
+});
+
 test("marks what happens in other chats until the user has seen it", async () => {
   const { page, hear, marks, look } = await openList();
   // An interrupted chat is news, one that had ended well is none.

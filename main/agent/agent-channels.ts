@@ -12,9 +12,12 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
   handle(channels.AGENT_WORKSPACE_CHANNEL, ignored, () => host().workspace());
   const whatIsNew = createConversationNews();
-  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (known) =>
-    whatIsNew(await host().history(), known),
-  );
+  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (known) => {
+    const history = await host().history();
+    // Lines that came after the history that holds them would be shown twice.
+    services.sendAgentEvents();
+    return whatIsNew(history, known);
+  });
 
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {
     const roots = await projectRoots.loadProjects();

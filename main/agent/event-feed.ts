@@ -18,7 +18,11 @@ export function createEventFeed(send: (event: AgentEvent) => void) {
     if (text !== undefined) send({ conversationId, kind: "text", text });
   }
 
-  return (event: AgentEvent): void => {
+  function letAllGo() {
+    for (const id of gathered.keys()) letGo(id);
+  }
+
+  function emit(event: AgentEvent): void {
     const { conversationId } = event;
     if (event.kind !== "text") {
       letGo(conversationId);
@@ -32,7 +36,9 @@ export function createEventFeed(send: (event: AgentEvent) => void) {
     isTimed = true;
     setTimeout(() => {
       isTimed = false;
-      for (const id of gathered.keys()) letGo(id);
+      letAllGo();
     }, GATHER_MS);
-  };
+  }
+
+  return { emit, letAllGo };
 }

@@ -28,6 +28,8 @@ export interface AgentServices {
   requireComposer: Lazy<ComposerSession>;
   /** Shows every window the focused project's jobs. */
   publishJobs(): void;
+  /** Those that are gathered to be sent together. */
+  sendAgentEvents(): void;
   emitAgentNotice(conversationId: string, notice: AgentNotice): void;
   /** The project that the open conversation works in. */
   conversationProjectRoot(): Promise<{ id: string; name: string; path: string } | null>;
@@ -39,7 +41,7 @@ export function createAgentServices(services: Services): AgentServices {
   const { broadcast, desktop, userDataRoot } = services;
   const agentProviders: ProviderAdapters = {};
   const requireAppTree = lazy(() => createAppTree(userDataRoot, services.projectRoots));
-  const emit = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
+  const { emit, letAllGo } = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
 
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
 
@@ -133,7 +135,7 @@ export function createAgentServices(services: Services): AgentServices {
 
   return {
     ...{ agentProviders, requireAppTree, requireAgentHost, requireJobs, requireComposer },
-    ...{ publishJobs, conversationProjectRoot },
+    ...{ publishJobs, conversationProjectRoot, sendAgentEvents: letAllGo },
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),
     reconcileAppVantor: () => quietly(() => oneAtATime(putDocumentsInOrder)),

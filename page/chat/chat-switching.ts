@@ -17,12 +17,18 @@ interface SwitchingParts {
 /** Opens, begins and deletes chats. The main process decides which one is open. */
 export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
   const { turnLife, history, filter, redraw, show } = parts;
+  let lastChange: Promise<unknown> = Promise.resolve();
 
-  /** Nothing when it is refused. Until then messages wait: they go to whichever chat is open. */
+  /**
+   * Nothing when it is refused. Until then messages wait: they go to whichever chat is open. One change
+   * at a time, so that the user ends up where the last click led.
+   */
   async function change(request: () => Promise<AgentStatus>): Promise<ChatState | undefined> {
     panel.opening += 1;
     redraw();
-    const status = await request().catch(() => undefined);
+    const answer = lastChange.then(request).catch(() => undefined);
+    lastChange = answer;
+    const status = await answer;
     panel.opening -= 1;
     redraw();
     if (!status) return undefined;

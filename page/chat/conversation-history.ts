@@ -1,4 +1,5 @@
 import type { ConversationView } from "../../common/conversations";
+import { REDACTED } from "../../common/durable-text";
 import { visibleUserText } from "../../common/user-display";
 import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
@@ -115,11 +116,11 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const conversation = history?.conversations.find((each) => each.id === id);
     const chat = chatFor(panel, id);
     if (!conversation) return { chat, pendingUserShown: false };
-    const isNew = chat.asleep.length > 0 || chat.turns.every(({ message }) => !message);
     adopt(chat, conversation);
-    const last = conversation.turns.findLast(({ role }) => role === "user");
-    const isStored = visibleUserText(last?.text ?? "") === visibleUserText(pendingText);
-    return { chat, pendingUserShown: isNew && isStored };
+    const messages = conversation.turns.filter(({ role }) => role === "user");
+    const isStored = visibleUserText(messages.at(-1)?.text ?? "") === visibleUserText(pendingText);
+    const isWhole = chat.asleep.length > 0 || chat.turns.length >= messages.length;
+    return { chat, pendingUserShown: isWhole && isStored };
   }
 
   async function findMessage(chat: ChatState, turn: ChatTurn) {
@@ -136,14 +137,17 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   return { reconcileHistory, whenRead, syncChatFromLedger, nameTurn: findMessage };
 }
 
-/** The stored reply may hold the beginning of what was heard already. */
+/**
+ * The stored reply may hold the beginning of what was heard already, but for blank lines before it and
+ * lines that are not kept.
+ */
 function joinReply(stored: string, heard: string): string {
-  if (stored.includes(heard)) return stored;
-  let at = 0;
-  while (at < stored.length && !heard.startsWith(stored.slice(at))) {
-    at = stored.indexOf("\n", at) + 1 || stored.length;
-  }
-  return stored.slice(0, at) + heard;
+  const before = stored.split("\n").slice(0, -1);
+  const lines = heard.replace(/^\n+/, "").split("\n");
+  const isHeard = (line: string, at: number) => line === lines[at] || line === REDACTED;
+  let end = 0;
+  while (end < before.length && !before.slice(end).every(isHeard)) end += 1;
+  return [...before.slice(0, end), ...lines].join("\n");
 }
 
 const OUTCOMES = { completed: "completed", cancelled: "canceled", failed: "failed" } as const;
