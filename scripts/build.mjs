@@ -70,7 +70,8 @@ export function buildForNode(out, entries, options = {}) {
     entryNames: "[name]",
     outdir: join(out, "main"),
     outExtension: { ".js": ".mjs" },
-    chunkNames: "parts/[name]-[hash]",
+    // All in one folder: the code finds its workers beside itself, whichever part it stands in.
+    chunkNames: "[name]-[hash]",
     platform: "node",
     target: "node20",
     format: "esm",

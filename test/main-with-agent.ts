@@ -19,11 +19,21 @@ export { agentScript } from "./scripted-agent";
  */
 export async function startAppWithAgent(options: AppOptions = {}): Promise<App> {
   const { out = outFolder } = options;
-  // Test files run side by side, and each may start one.
-  const program = `main-with-agent-${process.pid}`;
+  const building = programs.get(out) ?? buildWithAgent(out);
+  programs.set(out, building);
+  return startApp({ ...options, program: await building });
+}
+
+/** By the folder that they are built into. */
+const programs = new Map<string, Promise<string>>();
+
+async function buildWithAgent(out: string): Promise<string> {
+  // Test files run side by side, and none may read what another one is writing.
+  const name = `main-with-agent-${process.pid}`;
   const ownServices = join(root, "main", "application.ts");
   await buildForNode(out, ["main/main.ts"], {
-    entryNames: program,
+    entryNames: name,
+    chunkNames: `${name}-[name]-[hash]`,
     plugins: [
       {
         name: "scripted agent",
@@ -35,5 +45,5 @@ export async function startAppWithAgent(options: AppOptions = {}): Promise<App> 
       },
     ],
   });
-  return startApp({ ...options, program: `${program}.mjs` });
+  return `${name}.mjs`;
 }
