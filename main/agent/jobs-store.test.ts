@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { Job, JobState } from "../../common/jobs";
 import { attachmentPayload } from "../../common/user-display";
 import { temporaryFolder } from "../../test/temporary-folder";
@@ -15,6 +15,7 @@ const end = { conversationId: "chat", failure: "", changedFiles: [], model: "gpt
 function openJobs(folder = temporaryFolder()) {
   const settled: Job[] = [];
   const store = createJobsSession({ userDataRoot: folder, onSettled: (job) => settled.push(job) });
+  onTestFinished(store.idle);
   const path = join(folder, "jobs.json");
   const subagent = (providerSessionId: string, state: JobState, parent: string | null = null) =>
     store.noteSubagent("chat", {
@@ -93,6 +94,16 @@ test("after a crash nobody knows how open jobs ended", async () => {
     ...["Fix the login page: unknown", "child: unknown"],
     ...["Fix the login page: succeeded", "left: unknown"],
   ]);
+});
+
+test("changes count in their order, also before the file is read", async () => {
+  const stores = Array.from({ length: 50 }, () => openJobs().store);
+  const states = stores.map(async (store) => {
+    void store.begin(start);
+    await store.settle({ ...end, outcome: "cancelled" });
+    return (await store.list("app"))[0]?.state;
+  });
+  expect(new Set(await Promise.all(states))).toEqual(new Set(["canceled"]));
 });
 
 test.each([

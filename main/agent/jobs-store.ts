@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { quarantineCorruptFile, readTextIfPresent } from "../../base/atomic-file";
 import { isOpenJob, type Job, type JobEvent } from "../../common/jobs";
@@ -17,6 +16,7 @@ import {
 import { parseJobStore } from "./jobs-parser";
 import { createListDocument } from "./list-document";
 import type { SubagentChange } from "./provider-adapter";
+import { quietly } from "./quietly";
 import { createStateFile } from "./state-file";
 
 interface JobsInput {
@@ -66,7 +66,6 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   }
 
   async function ready() {
-    await mkdir(userDataRoot, { recursive: true });
     loading ??= load();
     await loading;
   }
@@ -76,7 +75,8 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     const stored = text === undefined ? [] : await parseOrSetAside(text);
     if (text === undefined || documentOf({}, stored).equals(Buffer.from(text))) file.adopt(stored);
     jobs = stored;
-    await file.save();
+    // Whoever waits for the load goes on at once: others would overtake them meanwhile.
+    void quietly(file.save);
   }
 
   async function parseOrSetAside(text: string): Promise<Jobs> {
