@@ -245,6 +245,30 @@ test("a chat goes on as a new one when the user has chosen another provider", as
   expect(conversations.map(({ providerId }) => providerId)).toEqual(["openai-chatgpt", "cursor"]);
 });
 
+test("a chat that takes over from another runs one turn, whoever finds it first", async () => {
+  const pause = createPause();
+  const attachments = {
+    preview: async (_: string, text: string) => ({ text, error: null }),
+    commit: () => undefined,
+    move: () => pause.here(undefined),
+    readRoots: async () => [],
+  };
+  const { host, agent, settled } = await openAgentHost({ inputs: { attachments } });
+  await host.send({ mode: "ask", text: "Hello" });
+  await settled();
+  agent.choose("cursor");
+  const sent = host.send({ mode: "ask", text: agentScript("Go on", { hang: true }) });
+  await expect.poll(pause.isReached).toBe(true);
+
+  const { conversations } = await host.history();
+  const conversationId = conversations.at(-1)?.id ?? "";
+  await host.openChat({ conversationId });
+  await expect(host.send({ mode: "ask", text: "Me first" })).rejects.toThrow("already working");
+  await expect(host.deleteChat({ conversationId })).rejects.toThrow("Stop this chat");
+  pause.goOn();
+  expect(await sent).toMatchObject({ conversationId, state: "running" });
+});
+
 test("the chat that the user opens last is the one that counts", async () => {
   const { folder, host, agent, settled } = await openAgentHost();
   await host.send({ mode: "ask", text: "Hello" });

@@ -12,8 +12,8 @@ export interface PlanExecution {
   path: string;
   /** The conversation that took it; another than the plan's own after a change of provider. */
   conversationId?: string;
-  /** The plan has been moved on, or is about to be. */
-  settled: boolean;
+  /** Settles once the plan has been moved on; missing as long as nobody does that. */
+  movedOn?: Promise<void>;
 }
 
 /** One message on its way through an agent, from acceptance to the one end that it has. */
@@ -75,8 +75,8 @@ export type ConversationLanes = ReturnType<typeof createConversationLanes>;
  */
 export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   const lanes = new Map<string, ConversationLane>();
-  /** A message is being looked at, but not accepted yet. True when the user has called it off. */
-  const reserved = new Map<string, boolean>();
+  /** Messages that are being looked at, but not accepted yet. */
+  const reserved = new Map<string, { isCalledOff: boolean }>();
   /** Goes up with the beginning and with the end of each turn, so that no id comes twice. */
   const generations = new Map<string, number>();
   const closers = new WeakMap<Turn, () => void>();
@@ -109,16 +109,23 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
     if (isBusy(conversationId)) {
       throw new Error("That conversation is already working.");
     }
-    reserved.set(conversationId, false);
+    const message = { isCalledOff: false };
+    reserved.set(conversationId, message);
     return () => {
-      const isCalledOff = reserved.get(conversationId) === true;
-      reserved.delete(conversationId);
-      return isCalledOff;
+      for (const [id, each] of reserved) if (each === message) reserved.delete(id);
+      return message.isCalledOff;
     };
   }
 
+  /** The message goes on in a new conversation, which nobody else may use before it. */
+  function reserveToo(newId: string, conversationId: string): void {
+    const message = reserved.get(conversationId);
+    if (message) reserved.set(newId, message);
+  }
+
   function callOff(conversationId: string): void {
-    if (reserved.has(conversationId)) reserved.set(conversationId, true);
+    const message = reserved.get(conversationId);
+    if (message) message.isCalledOff = true;
   }
 
   function accept(conversationId: string, start: TurnStart): Turn {
@@ -157,6 +164,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
     runningTurns,
     isCurrent: (turn: Turn) => lanes.get(turn.conversationId)?.turn === turn,
     reserve,
+    reserveToo,
     callOff,
     accept,
     end,

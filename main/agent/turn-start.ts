@@ -72,6 +72,8 @@ export function createTurnStart(parts: TurnStartParts) {
     if (!verdict) return undefined;
 
     await ledger.ready();
+    // Only a plan can come so late: it is moved before its message is sent.
+    if (ledger.isDeleted(asked)) throw new Error("That conversation has been deleted.");
     const project = await executionProject(asked);
     const launch = chooseLaunch(input.fixture?.());
     const next = providerToMoveTo(input.providers, launch, ledger.providerId(asked));
@@ -126,6 +128,7 @@ export function createTurnStart(parts: TurnStartParts) {
     project: ExecutionProject | null,
   ) {
     const newId = randomUUID();
+    lanes.reserveToo(newId, sourceId);
     const modelId = input.modelFor?.(providerId) ?? "";
     const projectId = project?.id ?? null;
     const turns = await ledger.fork({ sourceId, newId, projectId, providerId, modelId });
