@@ -129,6 +129,9 @@ export function createConversationLedger(userDataRoot: string) {
     assignLastPlan: (id: string, planPath: string) =>
       changeOne(id, (each, now) => assignLastPlan(each, planPath, now)),
     dismissPlanCta: (id: string) => changeOne(id, dismissPlanCta),
+    /** Both in one: whoever looked in between would find the plan offered again. */
+    putPlanAway: (id: string, planPath: string) =>
+      changeOne(id, (each, now) => dismissPlanCta(assignLastPlan(each, planPath, now), now)),
     /** For every chat that points to the plan. */
     movePlan: (from: string, to: string) => change((all, now) => movePlan(all, from, to, now)),
 

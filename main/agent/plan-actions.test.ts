@@ -76,6 +76,15 @@ test("a cancelled plan waits in the queue again", async () => {
   await expect.poll(() => existsSync(queued)).toBe(true);
 });
 
+test("a plan that is cancelled while it starts is back when its start is answered", async () => {
+  const stage = await openWithPlan();
+  const started = stage.host.buildPlan();
+  await stage.until(() => stage.told().at(-1) === "status: Turn accepted");
+  stage.host.cancel();
+  expect(await started).toMatchObject({ state: "idle", planCta: null });
+  expect(planText(stage, "in_queue")).toContain("status: in_queue");
+});
+
 test.each<[string, Partial<AgentHostInputs>, string]>([
   [
     "the project is refused",
@@ -96,6 +105,20 @@ test.each<[string, Partial<AgentHostInputs>, string]>([
 ])("when %s, the plan waits in the queue", async (_, inputs, message) => {
   const stage = await openWithPlan({ inputs });
   await expect(stage.host.buildPlan()).rejects.toThrow(message);
+  expect(planText(stage, "in_queue")).toContain("status: in_queue");
+});
+
+test("no agent carries out a plan whose chat is deleted while it starts", async () => {
+  const stage = await openWithPlan();
+  const { conversationId } = stage.host.status();
+  const { appTree } = stage.inputs;
+  const { setPlanStatus } = appTree;
+  appTree.setPlanStatus = async (...move) => {
+    await stage.host.deleteChat({ conversationId });
+    return setPlanStatus(...move);
+  };
+  await expect(stage.host.buildPlan()).rejects.toThrow("That conversation has been deleted.");
+  expect(stage.agent.turns).toHaveLength(1);
   expect(planText(stage, "in_queue")).toContain("status: in_queue");
 });
 

@@ -52,8 +52,7 @@ export function createPlanActions(parts: PlanActionParts) {
 
   async function putAway(action: "queue" | "stash", relativePath: string, conversationId: string) {
     const moved = await appTree.setPlanStatus(relativePath, planStatusForAction(action));
-    await ledger.assignLastPlan(conversationId, moved);
-    await ledger.dismissPlanCta(conversationId);
+    await ledger.putPlanAway(conversationId, moved);
     const text =
       action === "queue"
         ? "Plan queued. It waits in plans/in_queue until you execute it."
@@ -74,7 +73,7 @@ export function createPlanActions(parts: PlanActionParts) {
     const path = await appTree.setPlanStatus(relativePath, "in_progress");
     inFlight.add(path);
     try {
-      return await start({ path, settled: false }, conversationId);
+      return await start({ path }, conversationId);
     } finally {
       inFlight.delete(path);
     }
@@ -101,8 +100,11 @@ export function createPlanActions(parts: PlanActionParts) {
       if (result.conversationId !== conversationId) await ledger.dismissPlanCta(conversationId);
       return result.conversationId;
     }
-    // It ran and is over already, and its end has moved the plan on.
-    if (plan.settled) return result.conversationId;
+    // It ran and is over already, and its end moves the plan on.
+    if (plan.movedOn) {
+      await plan.movedOn;
+      return result.conversationId;
+    }
     const notice = lanes.ensure(result.conversationId).lastNotice;
     const detail = result.held ? "Dozo Zodod blocked the plan prompt" : notice;
     const problem = await park(plan, conversationId);
@@ -111,8 +113,6 @@ export function createPlanActions(parts: PlanActionParts) {
 
   /** Answers what went wrong, if anything did. */
   async function park(plan: PlanExecution, conversationId: string): Promise<string | undefined> {
-    if (plan.settled) return undefined;
-    plan.settled = true;
     try {
       const moved = await appTree.setPlanStatus(plan.path, "in_queue");
       const conversations = new Set([conversationId, plan.conversationId ?? conversationId]);

@@ -58,7 +58,7 @@ export function createPlanKeeper(
     }
     const saved = await save(conversation, submittedPlan);
     if (saved.ok) {
-      await ledger.assignLastPlan(id, saved.relativePath);
+      await quietly(() => ledger.assignLastPlan(id, saved.relativePath));
       tell(id, "Plan saved as a draft. Choose Queue, Execute, or Stash.");
     } else if (SAVE_REFUSALS[saved.reason] !== "") {
       tell(id, SAVE_REFUSALS[saved.reason]);
@@ -83,8 +83,7 @@ export function createPlanKeeper(
           : `The plan did not finish (${outcome}), and Vantor could not return it to plans/in_queue.`,
       );
     }
-    await quietly(() => ledger.assignLastPlan(conversationId, moved));
-    await quietly(() => ledger.dismissPlanCta(conversationId));
+    await quietly(() => ledger.putPlanAway(conversationId, moved));
   }
 
   /** Plans that were being carried out when Vantor ended go back to the queue. Runs before any other. */

@@ -1,6 +1,6 @@
 import type { TurnOutcome } from "../../common/conversations";
 import type { AgentHostInputs } from "./agent-host-inputs";
-import type { ConversationLanes, PlanExecution, Turn } from "./conversation-lanes";
+import type { ConversationLanes, Turn } from "./conversation-lanes";
 import type { ConversationLedger } from "./conversation-ledger";
 import type { PlanKeeper } from "./plan-keeper";
 import type { UsageDelta } from "./provider-adapter";
@@ -78,7 +78,7 @@ export function createTurnEnds(
   async function settle(turn: Turn, { outcome, usage, exit }: TurnResult): Promise<void> {
     if (!lanes.isCurrent(turn)) return;
     const { conversationId, providerId } = turn;
-    const plan = takePlan(turn);
+    const planMovedOn = movePlanOn(turn, outcome);
     const conversation = ledger.snapshot(conversationId);
     await quietly(() => ledger.noteOutcome(conversationId, outcome, turn.lastLine));
     if (conversation?.mode === "plan" && outcome === "completed") {
@@ -86,7 +86,7 @@ export function createTurnEnds(
       const said = { ...conversation, turns };
       await quietly(() => plans.persistCompletedPlan(said, turn.submittedPlan));
     }
-    if (plan) await plans.settleExecutingPlan(conversationId, plan.path, outcome);
+    await planMovedOn;
     void quietly(() => input.onTurnSettled?.(conversationId));
 
     if (!close(turn, outcome, usage)) return;
@@ -109,11 +109,17 @@ export function createTurnEnds(
   /** Ends the turn over the agent's head. */
   function abandon(turn: Turn, status: "Cancelled" | "Project access revoked"): void {
     const { conversationId } = turn;
-    const plan = takePlan(turn);
     if (!close(turn, "cancelled")) return;
     void quietly(() => ledger.noteOutcome(conversationId, "cancelled"));
-    if (plan) void plans.settleExecutingPlan(conversationId, plan.path, "cancelled");
+    void movePlanOn(turn, "cancelled");
     tellCancelled(conversationId, status);
+  }
+
+  /** Only the first one does. */
+  async function movePlanOn({ conversationId, plan }: Turn, outcome: TurnOutcome): Promise<void> {
+    if (!plan) return;
+    plan.movedOn ??= plans.settleExecutingPlan(conversationId, plan.path, outcome);
+    await plan.movedOn;
   }
 
   function tellCancelled(conversationId: string, status: string) {
@@ -122,11 +128,4 @@ export function createTurnEnds(
   }
 
   return { refuse, refuseMessage, settle, cancel, abandon };
-}
-
-/** Only one may move the plan on. */
-function takePlan({ plan }: Turn): PlanExecution | undefined {
-  if (!plan || plan.settled) return undefined;
-  plan.settled = true;
-  return plan;
 }
