@@ -152,6 +152,16 @@ test("a folder in which something is amiss is withheld from the agent", async ()
   });
 });
 
+test("when one file can't go along to another conversation, all of them stay", async () => {
+  const { composer, file, outgoing } = openComposer();
+  await composer.drop({ paths: [file("one.txt"), file("two.txt")] });
+  const [, second] = await outgoing();
+  rmSync(second?.path ?? "");
+  symlinkSync(file("elsewhere.txt"), second?.path ?? "");
+  await expect(composer.move("chat", "next")).rejects.toThrow("Could not attach files.");
+  expect(composer.list().map(({ label }) => label)).toEqual(["one.txt", "two.txt"]);
+});
+
 test("shows small pictures of what was attached, also before there were folders", async () => {
   const { composer, file, userDataRoot } = openComposer();
   const [pasted] = await composer.pasteImage();

@@ -32,6 +32,7 @@ import {
   skillCompletions,
   vaultCompletions,
 } from "./composer-completions";
+import { quietly } from "./quietly";
 import { discoverComposerSkills, type SkillRoot } from "./skills";
 
 const MAX_ATTACHMENTS = 20;
@@ -203,18 +204,24 @@ export function createComposerSession(input: ComposerInput) {
       for (const { id } of displayAttachments(message)) staged.delete(id);
     },
 
-    /** The conversation goes on as another one, whose agent can read only that one's files. */
+    /**
+     * The conversation goes on as another one, whose agent can read only that one's files. When one
+     * can't go along, all of them stay.
+     */
     async move(fromId: string, toId: string): Promise<void> {
-      for (const attachment of stagedFor(fromId)) {
-        const { id, path, projectId, label, image } = attachment;
+      const copies: { former: StagedAttachment; own: StagedAttachment }[] = [];
+      for (const former of stagedFor(fromId)) {
+        const { path, projectId, label, image } = former;
         const bytes = await readSmallFile(path, MAX_ATTACHMENT_BYTES);
         if (!bytes) throw new Error("Could not attach files.");
         const owner = { conversationId: toId, projectId };
         const kind = basename(path).startsWith("paste-") ? "paste" : "file";
         const copy = await store.add(owner, kind, extensionOf(path), bytes);
-        staged.delete(id);
-        staged.set(copy.id, { ...owner, ...copy, label, image });
-        await store.remove(attachment, id, path);
+        copies.push({ former, own: { ...owner, ...copy, label, image } });
+      }
+      for (const { former, own } of copies) if (staged.delete(former.id)) staged.set(own.id, own);
+      for (const { former } of copies) {
+        await quietly(() => store.remove(former, former.id, former.path));
       }
     },
 
