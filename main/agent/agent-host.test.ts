@@ -245,6 +245,19 @@ test("a chat goes on as a new one when the user has chosen another provider", as
   expect(conversations.map(({ providerId }) => providerId)).toEqual(["openai-chatgpt", "cursor"]);
 });
 
+test("the end of the turn before says nothing about the one that is being prepared", async () => {
+  const pause = createPause();
+  const { host, inputs, send, settled } = await openAgentHost();
+  await send("ask");
+  await settled();
+  inputs.authorizeProjectAccess = () => pause.here(true);
+  const sent = send("ask", { hang: true });
+  await expect.poll(pause.isReached).toBe(true);
+  expect(await host.history()).toMatchObject({ conversations: [{ outcome: null }] });
+  pause.goOn();
+  await sent;
+});
+
 test("a chat that takes over from another runs one turn, whoever finds it first", async () => {
   const pause = createPause();
   const attachments = {

@@ -4,7 +4,7 @@ import type {
   AgentStatus,
   AgentWorkspaceContext,
 } from "../../common/agent-status";
-import type { ConversationHistory } from "../../common/conversations";
+import type { ConversationHistory, ConversationView } from "../../common/conversations";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 import type { ProjectCapability } from "../../common/project-access";
 import type { AgentHostInputs } from "./agent-host-inputs";
@@ -147,7 +147,14 @@ export function createAgentHost(input: AgentHostInputs) {
       active.id = activeId ?? active.id;
     }
     const isListed = conversations.some(({ id }) => id === active.id);
-    return { activeId: isListed ? active.id : null, conversations };
+    return { activeId: isListed ? active.id : null, conversations: conversations.map(asItStands) };
+  }
+
+  /** A turn is written down once it is prepared. Until then the end of the one before is no news. */
+  function asItStands(conversation: ConversationView): ConversationView {
+    const { id, interrupted, outcome } = conversation;
+    if (!lanes.isRunning(id) || (!interrupted && outcome === null)) return conversation;
+    return { ...conversation, interrupted: false, outcome: null };
   }
 
   async function workspace(): Promise<AgentWorkspaceContext> {
