@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { attachmentPayload, parseUserDisplay } from "../../common/user-display";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createConversationLedger } from "./conversation-ledger";
@@ -16,6 +16,7 @@ const message = {
 
 async function openLedger(folder = temporaryFolder()) {
   const ledger = createConversationLedger(folder);
+  onTestFinished(ledger.flush);
   await ledger.ready();
   const path = join(folder, "conversations.json");
   return { folder, path, ledger, text: () => readFileSync(path, "utf8") };
@@ -129,7 +130,11 @@ test("what was saved loads back the same, and an open turn as interrupted", asyn
   expect(again.ledger.planCta(ID)).toMatchObject({ status: "in_queue", rootId: "p" });
 
   await again.ledger.noteAccepted({ ...message, text: "More" });
+  // What follows can't be written any more, and is read all the same.
+  const inTheWay = join(folder, "conversations.json.tmp");
+  mkdirSync(inTheWay);
   const { ledger: last } = await openLedger(folder);
+  rmdirSync(inTheWay);
   expect(last.snapshot(ID)).toMatchObject({ open: false, interrupted: true, outcome: null });
 });
 

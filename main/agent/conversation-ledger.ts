@@ -23,6 +23,7 @@ import {
 import { parseConversationLedger } from "./ledger-parser";
 import { createListDocument } from "./list-document";
 import type { SeedTurn } from "./provider-adapter";
+import { quietly } from "./quietly";
 import { createStateFile } from "./state-file";
 
 export type ConversationLedger = ReturnType<typeof createConversationLedger>;
@@ -60,7 +61,8 @@ export function createConversationLedger(userDataRoot: string) {
     if (body && !stored) await rename(path, `${path}.bad`);
     ledger = stored ?? EMPTY;
     if (!stored || serialize(stored).equals(body)) file.adopt(ledger);
-    else await file.save();
+    // On a full disk the chats can still be read.
+    else void quietly(file.save);
   }
 
   /** With all that has been streamed so far. Empty before the ledger is loaded. */
