@@ -22,7 +22,11 @@ start().catch((error) => {
 async function start() {
   let desktop: Desktop | undefined;
   let quit: Quit | undefined;
-  const isFirst = await claimSingleInstance(userDataRoot(), () => showFirstWindow(desktop));
+  const isFirst = await claimSingleInstance(userDataRoot(), () => {
+    if (quit?.isUnderWay()) return false;
+    void desktop?.windows()[0]?.show();
+    return true;
+  });
   if (!isFirst) return;
 
   await prepareUserData(userDataRoot());
@@ -62,8 +66,4 @@ async function prepareUserData(folder: string) {
     // Not every disk has modes, and Vantor must start there too.
     console.warn("Other users may be able to read Vantor's data:", error);
   }
-}
-
-function showFirstWindow(desktop: Desktop | undefined) {
-  void desktop?.windows()[0]?.show();
 }

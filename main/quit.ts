@@ -12,6 +12,7 @@ export interface Quit {
   ifPagesAgree(): Promise<void>;
   /** For a signal, a closed last window or a dead browser: there is nobody left to ask. */
   now(): void;
+  isUnderWay(): boolean;
 }
 
 export function createQuit(services: Services): Quit {
@@ -51,6 +52,7 @@ export function createQuit(services: Services): Quit {
       void now();
     },
     now: () => void now(),
+    isUnderWay: () => quitting,
   };
 }
 

@@ -58,6 +58,18 @@ test("quits also while a disk does not answer", async () => {
   await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
 });
 
+test("a start while the last one is still quitting, with a browser that hangs, opens the window", async () => {
+  const app = await startApp();
+  const session = await app.browser.newBrowserCDPSession();
+  const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+  process.kill(processInfo.find(({ type }) => type === "browser")?.id ?? 0, "SIGSTOP");
+  const stopped = app.stop();
+  const next = await startApp({ home: app.home });
+  await stopped;
+  await next.stop();
+  await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+});
+
 test("a browser's lock from another computer is told of, not waited for", async () => {
   const home = mkdtempSync(join(tmpdir(), "v-"));
   const profile = join(home, "Vantor Dev/browser");
@@ -96,15 +108,6 @@ test.each([
     (app) => app.browser.newBrowserCDPSession().then((s) => s.send("Browser.crash")),
   ],
   ["the page asks for it", (app) => app.page.evaluate(() => vantor.app.quit())],
-  [
-    "a signal asks for it and the browser hangs",
-    async (app) => {
-      const session = await app.browser.newBrowserCDPSession();
-      const { processInfo } = await session.send("SystemInfo.getProcessInfo");
-      process.kill(processInfo.find(({ type }) => type === "browser")?.id ?? 0, "SIGSTOP");
-      app.process.kill("SIGTERM");
-    },
-  ],
 ] as [string, (app: Awaited<ReturnType<typeof startApp>>) => unknown][])(
   "nothing is left running when %s",
   async (_case, end) => {
