@@ -5,6 +5,8 @@ import { installBrowser, installPackages, installTools, requireNode } from "./ne
 requireNode();
 installPackages();
 installBrowser();
+// Debian keeps the SSH server out of an ordinary user's path.
+process.env.PATH += ":/usr/sbin";
 installTools({
   git: "git",
   rg: "ripgrep",

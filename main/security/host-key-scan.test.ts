@@ -23,7 +23,7 @@ async function startSshServer(...types: string[]) {
     execFileSync("ssh-keygen", ["-q", "-t", type, "-N", "", "-C", "", "-f", path]);
     return path;
   });
-  execFileSync("mkdir", ["-p", "/run/sshd"]);
+  if (process.getuid?.() === 0) execFileSync("mkdir", ["-p", "/run/sshd"]);
   const program = execFileSync("which", ["sshd"], { encoding: "utf8" }).trim();
   const options = ["-D", "-e", "-f", "/dev/null", "-o", "ListenAddress=127.0.0.1", "-p", `${port}`];
   const server = spawn(program, [...options, ...keys.flatMap((key) => ["-h", key])]);
