@@ -3,8 +3,15 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
-import { build } from "esbuild";
-import { root } from "./build.mjs";
+import { installBrowser, installPackages, requireNode } from "./needs.mjs";
+
+requireNode();
+installPackages();
+installBrowser();
+
+const { build } = await import("esbuild");
+const { buildAll, root } = await import("./build.mjs");
+await buildAll();
 
 const wanted = process.argv.slice(2);
 const benches = ["base", "desktop", "main", "page", "test"]

@@ -1,8 +1,11 @@
 // Types, lint, format and the layers. With folders as arguments only their findings are shown.
 import { spawn } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { root } from "./build.mjs";
+import { installPackages } from "./needs.mjs";
+
+if (!existsSync(new URL("../node_modules", import.meta.url))) installPackages();
+const { root } = await import("./build.mjs");
 
 // A folder may import from itself and from these; type-only imports may cross.
 const PANELS = ["common", "bridge", "page/shell", "page/markdown"];
