@@ -6,6 +6,8 @@ export type LongBlock = NonNullable<ReturnType<typeof createLongBlock>>;
 
 /** Longer lists and tables go on as further ones, which are laid out apart. */
 const ROWS_TOGETHER = 100;
+/** Runs of lines that are far from sight are no work for the browser when they share one parent. */
+const RUNS_TOGETHER = 16;
 
 /**
  * A list, table, code block or paragraph that is too long to be drawn whole whenever it grows. What
@@ -23,6 +25,7 @@ export function createLongBlock(
   /** Where rows are added, and how many of those in it are finished. */
   let newest: Element = holder;
   let finished = 0;
+  let runs: Element | undefined;
   if (isText) {
     // Drawn anew, since the blank lines at the end were left out before.
     holder.replaceChildren();
@@ -42,8 +45,12 @@ export function createLongBlock(
 
   /** Lines have no elements of their own. Some of them together are laid out apart from the others. */
   function beginRun() {
+    if (!runs || runs.childElementCount === RUNS_TOGETHER) {
+      runs = el("span", { className: "markdown-run" });
+      holder?.append(runs);
+    }
     newest = el("span", { className: "markdown-run" });
-    holder?.append(newest);
+    runs.append(newest);
   }
 
   /** Nothing that is drawn will change, but for the last item of a list. */
