@@ -139,7 +139,10 @@ test("nothing leads out of the page, and no frame in it reaches the main process
 
 test.each([
   ["the browser", ["C-w", "C-S-C", "C-S-I", "C-S-Delete", "S-Escape", "C-p", "F5", "A-ArrowLeft"]],
-  ["text", ["C-c", "C-Z", "C-S-Z", "C-S-V", "C-Backspace", "C-S-ArrowLeft", "S-Insert", "a"]],
+  [
+    "the page",
+    ["C-c", "C-Z", "C-S-Z", "C-S-V", "C-Backspace", "C-S-ArrowLeft", "S-Insert", "S-F10"],
+  ],
 ])("keys that mean %s go where they belong", async (meant, keys) => {
   const stopped = await page.evaluate(
     (each) =>
@@ -151,7 +154,7 @@ test.each([
       }),
     keys,
   );
-  expect(stopped).toEqual(meant === "text" ? [] : keys);
+  expect(stopped).toEqual(meant === "the page" ? [] : keys);
 });
 
 test("a frame shows a page of this machine, which can't lead anywhere else", async () => {

@@ -12,6 +12,8 @@ const SYSTEM_KEYS = /^[hmq]$/;
 function isForBrowser({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
   const name = key.toLowerCase();
   if ((metaKey && SYSTEM_KEYS.test(name)) || (altKey && name === "f4")) return false;
+  // Asks for the page's own menu, like the menu key.
+  if (shiftKey && name === "f10") return false;
   if (/^f\d+$/.test(name) || (shiftKey && name === "escape")) return true;
   if (altKey) return /^(arrow|home$)/.test(name);
   return (ctrlKey || metaKey) && !(shiftKey ? SHIFTED_EDITING_KEYS : EDITING_KEYS).test(name);
