@@ -68,6 +68,20 @@ test("secrets come in from the user's files, and stand nowhere but in the vault"
   }
 });
 
+test("the Security page shows what another window has stored", async () => {
+  const { page, pages } = await start(temporaryFolder());
+  await createKeyring(page);
+  await page.evaluate(() => vantor.app.newWindow());
+  await expect.poll(() => pages().length).toBe(2);
+  const other = pages().find((each) => each !== page);
+  await other?.waitForSelector("#startup-screen", { state: "hidden" });
+  const secret = { name: "NEW", scope: "global", description: "", value: "v" } as const;
+  await page.evaluate((secret) => vantor.keyring.put(secret), secret);
+  await other?.click("#title-settings");
+  await other?.click("#settings-tab-security");
+  await other?.waitForSelector("#keyring-list >> text=NEW");
+});
+
 test("the keyring locks as soon as the computer sleeps or shows its lock screen", async () => {
   const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"]);
   onTestFinished(() => void bus.kill());

@@ -48,7 +48,6 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
   return {
     refreshKeyring,
     refreshProjects: keyring.refreshProjects,
-    refreshSecurity,
     showSecurityAccess: security.showAccess,
   };
 }

@@ -50,8 +50,8 @@ function refreshSection(panels: Panels, section: SettingsSection) {
   if (section === "providers") panels.providers?.refresh();
   if (section === "advanced") panels.providers?.loadPath();
   if (section === "account" || section === "memory") panels.account?.refresh();
-  // It lists the folders that agents can reach, and those may have changed.
-  if (section === "security") void panels.security?.refreshSecurity();
+  // Another window may have changed the secrets, or the folders that agents can reach.
+  if (section === "security") void panels.security?.refreshKeyring();
 }
 
 type MemoryRequest = Parameters<NonNullable<ShellHooks["onMemoryOpen"]>>[0];
