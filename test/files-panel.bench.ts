@@ -73,6 +73,8 @@ await page.click("#tree .tree-folder >> text=some");
 let added = 0;
 const addFile = () => writeFileSync(join(some, `new-${added++}`), "");
 const untilSeen = await fastest(async () => {
+  // Else the report of the change before could bring this one early.
+  await page.waitForTimeout(2 * DEFAULT_DEBOUNCE_MS);
   const start = performance.now();
   addFile();
   await page.waitForSelector(`text=new-${added - 1}`);
