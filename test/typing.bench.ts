@@ -72,6 +72,10 @@ for (const [label, { name, text }] of Object.entries(files)) {
   );
   for (const withOverview of [false, true]) {
     if (withOverview) await app.page.click("#preview-toggle");
+    // The browser looks for what lies under the pointer after every change: over the text in both.
+    for (const page of [app.page, stage.page]) {
+      await page.mouse.move(SIZE.width / 2, SIZE.height / 2);
+    }
     // The colours of a long text are still being worked out.
     await app.page.waitForTimeout(1500);
     const times: { own: number[]; peer: number[] } = { own: [], peer: [] };
