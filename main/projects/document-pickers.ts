@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { SerialQueue } from "../../base/serial-queue";
 import {
@@ -14,6 +13,7 @@ import type { Documents } from "./documents";
 import type { FileGrantStore } from "./file-grants";
 import type { FileIdentities, SaveTarget } from "./file-identity";
 import type { ProjectRoots } from "./project-roots";
+import { existingFolder } from "./root-jail";
 
 export interface DocumentPickersInput {
   desktop: Pick<Desktop, "openFile" | "saveFile">;
@@ -61,8 +61,10 @@ export function createDocumentPickers(input: DocumentPickersInput) {
 
   /** A new document most likely belongs to the project that the user works on. */
   async function projectFolder() {
-    const roots = await projects.loadProjects();
-    return roots.find(({ path, visible }) => visible && existsSync(path))?.path;
+    for (const { path, visible } of await projects.loadProjects()) {
+      if (visible && (await existingFolder(path)) !== undefined) return path;
+    }
+    return undefined;
   }
 
   async function saveDocumentAs(
