@@ -13,7 +13,7 @@ import { indexGitDecorations } from "./git-decorations";
 import { type GitSummaryParts, mountGitSummary } from "./git-summary";
 import { listFolder } from "./list-folder";
 import { createProjectActions } from "./project-actions";
-import { projectListRow } from "./project-list-row";
+import { createProjectList } from "./project-list";
 
 export interface FilesParts {
   filter: HTMLInputElement;
@@ -50,7 +50,6 @@ const NO_MATCH_NOTE = "No match in the folders that are open.";
 export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
   const state = emptyFilesState();
   let staysBlank = startBlank;
-  let listLooks = "";
   /** How many lists of projects were taken over. */
   let listsTaken = 0;
   const attempt = createErrorLine(parts.error);
@@ -70,6 +69,13 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
       if (row.kind === "root") return;
       attempt(() => (key === "F2" ? entryActions.rename(row) : entryActions.trash(row)));
     },
+  });
+  const showList = createProjectList(parts.manage, {
+    badgeOf: ({ id }) => badgeOf(state, id),
+    onChoose: (project) => attempt(() => focus(project)),
+    onMenu: (project, x, y, row) =>
+      openMenu(project.name, projectMenu(project), x, y, () => row.focus()),
+    onLeave: tree.focus,
   });
   const entryActions = createEntryActions({ hooks, listings, tree, open });
   const projectActions = createProjectActions({
@@ -104,28 +110,10 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     return { kind: "note", name: NO_MATCH_NOTE, open: false, ...place };
   }
 
-  function showList(projects: readonly ProjectSummary[]) {
-    const looks = JSON.stringify([projects, state.projects[0]?.id]);
-    // Drawn anew, a row loses the keyboard.
-    if (looks === listLooks) return;
-    listLooks = looks;
-    const hadFocus = parts.manage.contains(document.activeElement);
-    parts.manage.hidden = projects.length === 0;
-    parts.manage.replaceChildren(...projects.map(listRow));
-    if (hadFocus) (parts.manage.querySelector("button") ?? tree).focus();
-  }
-
   function paintGitSummary() {
     const { projectId, entries, totals } = state.git;
     const isShown = visibleProjects(state).some(({ id }) => id === projectId);
     gitSummary.show(isShown ? entries : null, totals);
-  }
-
-  function listRow(project: ProjectSummary) {
-    return projectListRow(project, badgeOf(state, project.id), {
-      onChoose: () => attempt(() => focus(project)),
-      onMenu: (x, y, row) => openMenu(project.name, projectMenu(project), x, y, () => row.focus()),
-    });
   }
 
   function noteFor(projectId: string) {
