@@ -85,10 +85,12 @@ test("saves a new document into the project, and replaces a file that the user c
 test("replaces no file that another window has just saved there", async () => {
   const { saveAs, read } = await setUp();
   const saves = [saveAs("c.txt"), saveAs("c.txt", { text: "other" })];
-  const [first, second] = await Promise.allSettled(saves);
-  expect(first?.status).toBe("fulfilled");
-  expect(second).toMatchObject({ reason: { message: "File changed on disk" } });
-  expect(read("c.txt")).toBe("mine");
+  const outcomes = await Promise.allSettled(saves);
+  // Either may be the first on the disk: its text stays, and the other is refused.
+  const kept = read("c.txt") === "mine" ? 0 : 1;
+  expect(read("c.txt")).toBe(["mine", "other"][kept]);
+  expect(outcomes[kept]?.status).toBe("fulfilled");
+  expect(outcomes[1 - kept]).toMatchObject({ reason: { message: "File changed on disk" } });
 });
 
 test("offers the folder in which the document lies, and the project for a new one", async () => {
