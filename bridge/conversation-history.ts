@@ -22,7 +22,9 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
     const whole = conversations.flatMap((each) => {
       if (!("turns" in each)) return known.get(each.id) ?? [];
       const { revision, ...conversation } = each;
-      if (revision !== undefined) has[each.id] = revision;
+      // Without its turns it can also replace a whole one, when answers to two questions cross.
+      if (revision === undefined) delete has[each.id];
+      else has[each.id] = revision;
       return [conversation];
     });
     known = new Map(whole.map((conversation) => [conversation.id, conversation]));

@@ -10,12 +10,26 @@ async function openHistory() {
   const { host } = stage;
   const whatIsNew = createConversationNews();
   const sent: number[] = [];
+  const road = { isClear: Promise.resolve() };
   const request = async (_channel: string, known: unknown): Promise<ConversationNews> => {
     const news = whatIsNew(await host.history(), known);
     sent.push(news.conversations.filter((each) => "turns" in each).length);
+    await road.isClear;
     return structuredClone(news);
   };
-  return { ...stage, sent, read: conversationHistory({ request } as unknown as BridgeTransport) };
+  const read = conversationHistory({ request } as unknown as BridgeTransport);
+  return { ...stage, sent, road, read };
+}
+
+/** Too long for one answer; the last chat is open. */
+async function openLongHistory() {
+  const stage = await openHistory();
+  for (let chat = 0; chat < 8; chat += 1) {
+    stage.host.newChat();
+    await stage.send("ask", { lines: 2000 });
+    await stage.settled();
+  }
+  return stage;
 }
 
 test("the page always has the whole history, though only news are sent", async () => {
@@ -35,15 +49,45 @@ test("the page always has the whole history, though only news are sent", async (
 });
 
 test("a long history comes in pieces, and the open chat doesn't wait for them", async () => {
-  const { host, send, settled, read, sent } = await openHistory();
-  for (let chat = 0; chat < 8; chat += 1) {
-    host.newChat();
-    await send("ask", { lines: 30_000 });
-    await settled();
-  }
+  const { host, read, sent } = await openLongHistory();
   const { activeId, conversations } = await read({ openChatOnly: true });
   expect(conversations.map(({ turns }) => turns.length)).toEqual([2, 2, 2, 2, 2, 2, 0, 2]);
   expect(activeId).toBe(conversations[7]?.id);
   expect(await read()).toEqual(await host.history());
   expect(sent).toEqual([8, 1]);
+});
+
+test("a chat comes with its turns also when the user leaves it while answers cross", async () => {
+  const { host, read, road, sent } = await openLongHistory();
+  const [left, next] = (await host.history()).conversations.slice(6).map(({ id }) => id);
+  let arrive = () => {};
+  road.isClear = new Promise((resolve) => {
+    arrive = resolve;
+  });
+  await host.openChat({ conversationId: left });
+  const first = read({ openChatOnly: true });
+  await expect.poll(() => sent).toHaveLength(1);
+  await host.openChat({ conversationId: next });
+  const second = read({ openChatOnly: true });
+  await expect.poll(() => sent).toHaveLength(2);
+  arrive();
+  await Promise.all([first, second]);
+  expect(await read()).toEqual(await host.history());
+});
+
+test("a long chat that goes on and on doesn't keep the others back", async () => {
+  const { host, send, settled, read } = await openHistory();
+  const { conversationId } = host.status();
+  for (let turn = 0; turn < 6; turn += 1) {
+    await send("ask", { lines: 2000 });
+    await settled();
+  }
+  host.newChat();
+  await send("ask", { say: "Hello" });
+  await settled();
+  await host.openChat({ conversationId });
+  await read({ openChatOnly: true });
+  await send("ask", { say: "More" });
+  await settled();
+  expect(await read({ openChatOnly: true })).toEqual(await host.history());
 });

@@ -32,7 +32,10 @@ export function createConversationNews() {
     const news = conversations.map((conversation) => {
       const { id, turns } = conversation;
       const revision = revisionOf(conversation);
-      if (pageHas.get(id) === revision) return { id };
+      const had = pageHas.get(id);
+      if (had === revision) return { id };
+      // A chat that has only changed takes no room: one that always changes would take it for ever.
+      if (had !== undefined) return { ...conversation, revision };
       if (id !== activeId && room <= 0) {
         more = true;
         return { ...conversation, turns: [] };
