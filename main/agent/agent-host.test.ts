@@ -282,6 +282,22 @@ test("a chat that takes over from another runs one turn, whoever finds it first"
   expect(await sent).toMatchObject({ conversationId, state: "running" });
 });
 
+test("a chat that can't take over leaves nothing behind", async () => {
+  const attachments = {
+    preview: async (_: string, text: string) => ({ text, error: null }),
+    commit: () => undefined,
+    move: fails,
+    readRoots: async () => [],
+  };
+  const { host, agent, settled } = await openAgentHost({ inputs: { attachments } });
+  const { conversationId } = await host.send({ mode: "ask", text: "Hello" });
+  await settled();
+  agent.choose("cursor");
+  await expect(host.send({ mode: "ask", text: "Go on" })).rejects.toThrow("It broke");
+  const { activeId, conversations } = await host.history();
+  expect([activeId, conversations.map(({ id }) => id)]).toEqual([conversationId, [conversationId]]);
+});
+
 test("the chat that the user opens last is the one that counts", async () => {
   const { folder, host, agent, settled } = await openAgentHost();
   await host.send({ mode: "ask", text: "Hello" });

@@ -1,5 +1,13 @@
-import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { displayAttachments } from "../../common/user-display";
@@ -160,6 +168,17 @@ test("when one file can't go along to another conversation, all of them stay", a
   symlinkSync(file("elsewhere.txt"), second?.path ?? "");
   await expect(composer.move("chat", "next")).rejects.toThrow("Could not attach files.");
   expect(composer.list().map(({ label }) => label)).toEqual(["one.txt", "two.txt"]);
+});
+
+test("a file that is removed while it goes along stays out of the agent's reach", async () => {
+  const { composer, file, outgoing } = openComposer();
+  const [removed] = await composer.drop({ paths: [file("one.txt"), file("two.txt")] });
+  const moved = composer.move("chat", "next");
+  await composer.remove({ id: removed?.id });
+  await moved;
+  const [kept] = await outgoing("next");
+  const [folder = ""] = await composer.readRoots("next", "app");
+  expect(readdirSync(folder).sort()).toEqual([basename(kept?.path ?? ""), "manifest.json"].sort());
 });
 
 test("shows small pictures of what was attached, also before there were folders", async () => {

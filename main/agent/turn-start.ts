@@ -50,7 +50,7 @@ export function createTurnStart(parts: TurnStartParts) {
     }
     if (!accepted) return { ...place, held: true };
     if (isCalledOff) ends.cancel(accepted.turn);
-    await runTurn(accepted);
+    else await runTurn(accepted);
     return place;
   }
 
@@ -131,9 +131,14 @@ export function createTurnStart(parts: TurnStartParts) {
     lanes.reserveToo(newId, sourceId);
     const modelId = input.modelFor?.(providerId) ?? "";
     const projectId = project?.id ?? null;
-    const turns = await ledger.fork({ sourceId, newId, projectId, providerId, modelId });
-    if (turns.length > 0) input.providers[providerId]?.seedHistory?.(newId, turns);
-    await input.attachments?.move(sourceId, newId);
+    try {
+      const turns = await ledger.fork({ sourceId, newId, projectId, providerId, modelId });
+      if (turns.length > 0) input.providers[providerId]?.seedHistory?.(newId, turns);
+      await input.attachments?.move(sourceId, newId);
+    } catch (error) {
+      await quietly(() => ledger.noteDeleted(newId));
+      throw error;
+    }
     lanes.ensure(newId);
     return newId;
   }
