@@ -1,5 +1,5 @@
-import { constants, type Dirent } from "node:fs";
-import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
+import type { Dirent } from "node:fs";
+import { link, lstat, mkdir, open, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { writeAtomicFile } from "../../base/atomic-file";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
@@ -47,6 +47,17 @@ function readBytes(path: string): Promise<Buffer> {
 export async function writeDocument(path: string, text: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   await atPinnedPath(path, (pinned) => writeAtomicFile(pinned, text));
+}
+
+/** Claims the name first: agents may write into the same folder, and nothing of theirs is replaced. */
+export async function addFile(path: string, body: string | Uint8Array): Promise<void> {
+  await (await open(path, "wx")).close();
+  try {
+    await writeAtomicFile(path, body);
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
 }
 
 export function removeDocument(path: string): Promise<void> {
@@ -104,7 +115,7 @@ async function movePinned(from: string, to: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
     // Another disk, or one without hard links.
-    await copyFile(from, to, constants.COPYFILE_EXCL);
+    await addFile(to, await readFile(from, READ_PLAIN_FILE));
   }
   try {
     await rm(from);

@@ -1,10 +1,20 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { privateKeyHeader } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createProjectRoots } from "../projects/project-roots";
 import { createAppTree } from "./app-tree";
+import { moveFile } from "./app-tree-files";
 import { newConversation } from "./conversation";
 import { ensureProjectBlueprint } from "./project-blueprint";
 import { scanProject } from "./project-scan";
@@ -163,6 +173,23 @@ test("a link in the tree brings no other file of the user into it", async () => 
   await expect(tree.setPlanStatus("plans/draft/a.plan.md", "in_queue")).rejects.toThrow();
   expect((await ensureProjectBlueprint(tree.root, project)).result).toBe("failed");
   expect(filesIn(tree.root)).toEqual([]);
+});
+
+const OTHER_DISK = "/dev/shm";
+
+test.runIf(existsSync(OTHER_DISK))("a document comes from another disk, but no link", async () => {
+  const folder = temporaryFolder();
+  const other = mkdtempSync(join(OTHER_DISK, "vantor-"));
+  onTestFinished(() => rmSync(other, { recursive: true }));
+  plant(folder, { "private.txt": "Private words" });
+  plant(other, { "a.md": "Mine" });
+  // As if it had been a file when the folder was read.
+  symlinkSync(join(folder, "private.txt"), join(other, "b.md"));
+  const tree = join(folder, "tree");
+  await moveFile(join(other, "a.md"), join(tree, "a.md"));
+  await expect(moveFile(join(other, "b.md"), join(tree, "b.md"))).rejects.toThrow();
+  expect([filesIn(tree), readdirSync(other)]).toEqual([["a.md"], ["b.md"]]);
+  expect(readFileSync(join(tree, "a.md"), "utf8")).toBe("Mine");
 });
 
 test("a link in the place of one of the tree's folders leads to no file of the user", async () => {

@@ -1,6 +1,5 @@
-import { lstat, mkdir, open, readdir, rm } from "node:fs/promises";
+import { lstat, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { writeAtomicFile } from "../../base/atomic-file";
 import { HOST_PATH_STYLE, lexicalInside } from "../../base/path-containment";
 import { createSerialQueue } from "../../base/serial-queue";
 import { isOneOf } from "../../common/checks";
@@ -8,7 +7,7 @@ import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
 import { atPinnedPath, inPinnedFolder } from "../projects/pinned-folder";
 import type { ProjectRoots } from "../projects/project-roots";
 import { classifyMaterial } from "../security/protected-material";
-import { readDocument, removeDocument, writeDocument } from "./app-tree-files";
+import { addFile, readDocument, removeDocument, writeDocument } from "./app-tree-files";
 import { type ReconcileOptions, reconcileVantorRoot } from "./app-tree-reconciler";
 import type { Conversation } from "./conversation";
 import {
@@ -68,15 +67,7 @@ export function createAppTree(
     return inPinnedFolder(folder, async (pinned) => {
       const taken = new Set((await readdir(pinned)).map((each) => each.toLowerCase()));
       const free = uniquePlanFilename(name, (each) => taken.has(each.toLowerCase()));
-      const path = join(pinned, free);
-      // Claims the name: agents may write into the same folder.
-      await (await open(path, "wx")).close();
-      try {
-        await writeAtomicFile(path, text);
-      } catch (error) {
-        await rm(path, { force: true });
-        throw error;
-      }
+      await addFile(join(pinned, free), text);
       return `${planRelativeDirectory(status)}/${free}`;
     });
   }
