@@ -84,7 +84,7 @@ test("after a hard kill the chat is interrupted, its job unknown, and no child i
   const script = join(await mkdtemp(join(tmpdir(), "v-")), "fixture.cjs");
   await writeFile(script, FIXTURE);
   const env = { VANTOR_PROVIDER_FIXTURE: script };
-  const { app, home } = await openChat({ env });
+  const { app, home, userData } = await openChat({ env });
   await send(app, "ask", { say: "" });
   await hear(app, "Working");
   const history = () => app.page.evaluate(() => vantor.agent.history());
@@ -93,7 +93,9 @@ test("after a hard kill the chat is interrupted, its job unknown, and no child i
   const children = await running();
   expect(children.map(isRunning)).toEqual([true, true]);
   // Streamed lines may wait for the disk a moment.
-  await app.page.waitForTimeout(500);
+  const stored = (name: string) => () => readFile(join(userData, name), "utf8");
+  await expect.poll(stored("conversations.json"), { timeout: 5000 }).toContain("Working");
+  await expect.poll(stored("jobs.json"), { timeout: 5000 }).toContain("running");
   await app.kill();
 
   const { app: next } = await openChat({ env, home });

@@ -197,7 +197,7 @@ test("an agent that stops by itself ends the turn for the user too", async () =>
 
 test("two chats run at once, and each message goes where the user looks", async () => {
   const { host, settled, told, until, agent } = await openAgentHost();
-  const text = agentScript("First", { say: "One" }, { waitMs: 40 }, { say: "Two" });
+  const text = agentScript("First", { say: "One" }, { hang: true });
   const { conversationId: first } = await host.send({ mode: "ask", text });
   const { conversationId: second } = host.newChat();
   await host.send({ mode: "ask", text: agentScript("Second", { say: "Three" }) });
@@ -373,13 +373,16 @@ test("taking a project away ends the turns that hold it", async () => {
 });
 
 test("what ran when Vantor was killed is interrupted, and nothing else is lost", async () => {
-  const { folder, projectRoots, send, settled, until, told, host, jobs } = await openAgentHost();
+  const stage = await openAgentHost();
+  const { folder, userDataRoot, projectRoots, send, settled, until, told, host, jobs } = stage;
   await send("ask", { say: "Kept" });
   await settled();
   await send("execute", { say: "Half" }, { hang: true });
   await until(() => told().includes("text: Half"));
   // Streamed lines may wait for the disk a moment.
-  await wait(400);
+  const stored = () => readFileSync(join(userDataRoot, "conversations.json"), "utf8");
+  await expect.poll(stored).toContain(String.raw`"Half\n"`);
+  await jobs.idle();
   const [project] = await projectRoots.loadProjects();
   const before = await host.history();
 
@@ -390,7 +393,6 @@ test("what ran when Vantor was killed is interrupted, and nothing else is lost",
   });
   const states = (await next.jobs.list(project?.id ?? "")).map(({ state }) => state);
   expect(states).toEqual(["unknown", "succeeded"]);
-  await jobs.idle();
 });
 
 test("quitting before the stores are read leaves them as they are", async () => {
