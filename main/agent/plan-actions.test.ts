@@ -76,13 +76,19 @@ test("a cancelled plan waits in the queue again", async () => {
   await expect.poll(() => existsSync(queued)).toBe(true);
 });
 
-test("a plan that is cancelled while it starts is back when its start is answered", async () => {
+test.each([
+  ["", "openai-chatgpt"],
+  [", also in the chat that it comes from", "cursor"],
+] as const)("a plan that is cancelled while it starts is put away%s", async (_, provider) => {
   const stage = await openWithPlan();
+  const { conversationId } = stage.host.status();
+  stage.agent.choose(provider);
   const started = stage.host.buildPlan();
   await stage.until(() => stage.told().at(-1) === "status: Turn accepted");
   stage.host.cancel();
   expect(await started).toMatchObject({ state: "idle", planCta: null });
   expect(planText(stage, "in_queue")).toContain("status: in_queue");
+  expect(await stage.host.openChat({ conversationId })).toMatchObject({ planCta: null });
 });
 
 test.each<[string, Partial<AgentHostInputs>, string]>([

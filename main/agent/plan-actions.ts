@@ -95,14 +95,11 @@ export function createPlanActions(parts: PlanActionParts) {
       );
     }
 
-    if (lanes.isRunning(result.conversationId)) {
+    // It may have run and be over already: then its end moves the plan on.
+    if (lanes.isRunning(result.conversationId) || plan.movedOn) {
+      await plan.movedOn;
       await ledger.dismissPlanCta(result.conversationId);
       if (result.conversationId !== conversationId) await ledger.dismissPlanCta(conversationId);
-      return result.conversationId;
-    }
-    // It ran and is over already, and its end moves the plan on.
-    if (plan.movedOn) {
-      await plan.movedOn;
       return result.conversationId;
     }
     const notice = lanes.ensure(result.conversationId).lastNotice;
