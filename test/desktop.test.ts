@@ -254,6 +254,27 @@ test("Enter goes into a marked folder, and then takes it", async () => {
   });
 });
 
+test("no name is accepted while another folder is on its way", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  mkdirSync(join(folder, "inner"));
+  // So many take a moment to list.
+  for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `${index}`), "");
+  const chosen = vi.fn();
+  void desktop.saveFile({ suggestedName: "7", folder: join(folder, "inner") }).then(chosen);
+  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  const session = await page.context().newCDPSession(page);
+  const press = (key: string, modifiers: number) =>
+    session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, modifiers });
+  await Promise.all([press("ArrowUp", 1), press("Enter", 0)]);
+  await session.detach();
+  await waitUntilListed(page, "8");
+  await vi.waitFor(async () => {
+    await page.keyboard.press("Escape");
+    expect(chosen).toHaveBeenCalled();
+  });
+  expect(chosen).toHaveBeenCalledWith(undefined);
+});
+
 test("a second Enter takes the folder whose path was typed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "v-"));
   const chosen = vi.fn();

@@ -119,6 +119,7 @@ export function showFileDialog(
     }
 
     async function accept() {
+      if (isLeft() && !isPathTyped()) return;
       if (isPathTyped() && !(await visitTyped(parts.path.value))) return;
       if (request.kind === "save") {
         void acceptName();
@@ -143,8 +144,8 @@ export function showFileDialog(
         return;
       }
       // Somebody may have written it since the folder was shown.
-      const { entries } = await listFolder(state.listing.path);
-      const existing = entries.find((entry) => isSameName(entry.name, name));
+      if (!(await visit(state.listing.path, name))) return;
+      const existing = state.listing.entries.find((entry) => isSameName(entry.name, name));
       if (existing?.directory) void visit(fullPath(name));
       else if (!existing || (await askReplace(name))) finish([fullPath(name)]);
     }
@@ -241,6 +242,8 @@ export function showFileDialog(
     parts.accept.addEventListener("click", () => void accept());
 
     void visit(request.folder);
+    // Its path is shown already, and can be accepted.
+    state.answered = state.visit;
     if (request.kind === "save") {
       const dot = request.name.lastIndexOf(".");
       parts.name.focus();
