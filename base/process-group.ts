@@ -16,11 +16,9 @@ export function spawnInGroup(
   options: SpawnOptions,
 ): ChildProcess {
   const detached = process.platform !== "win32";
-  const command = commandForSpawn(file, args);
-  const { windowsVerbatimArguments } = command;
-  const child = spawn(command.file, command.args, {
-    ...{ ...options, shell: false, windowsHide: true, detached, windowsVerbatimArguments },
-  });
+  const { file: program, args: values, ...quoting } = commandForSpawn(file, args);
+  const fixed = { ...quoting, shell: false, windowsHide: true, detached };
+  const child = spawn(program, values, { ...options, ...fixed });
   const { pid } = child;
   if (pid !== undefined && detached) guardGroup(pid, (listener) => child.on("exit", listener));
   return child;
