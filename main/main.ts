@@ -47,7 +47,10 @@ async function start() {
   const { createApplication } = await application;
   const created = createApplication(desktop);
   quit = created.quit;
-  await created.open();
+  await created.open().catch((error) => {
+    // Whoever quits at once closes a window that has not loaded yet.
+    if (!created.quit.isUnderWay()) throw error;
+  });
 
   function end() {
     // Before there is anything to stop, the guard ends the browser.

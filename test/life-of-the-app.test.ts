@@ -58,6 +58,15 @@ test("quits also while a disk does not answer", async () => {
   await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
 });
 
+test("a quit while the window is still opening is no failure", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const env = { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "", XDG_CONFIG_HOME: home };
+  const app = spawn(process.execPath, [join(outFolder, "main/main.mjs")], { env });
+  app.stdout.on("data", (text) => String(text).includes("userData") && app.kill());
+  const code = await new Promise((resolve) => app.on("exit", resolve));
+  expect(code).toBe(0);
+});
+
 test("a start while the last one is still quitting, with a browser that hangs, opens the window", async () => {
   const app = await startApp();
   const session = await app.browser.newBrowserCDPSession();
