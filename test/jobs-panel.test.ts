@@ -9,6 +9,7 @@ const MOUNT = `
   mountJobs({
     column: get("agent-column"), chat: get("agent-view-chat"), jobs: get("agent-view-jobs"),
     empty: get("agent-jobs-empty"), list: get("agent-jobs-list"),
+    filePaths: { openReported: (path) => { document.title = path; } },
   });
 `;
 
@@ -20,7 +21,7 @@ const job = (jobId: string, more: Partial<Job> = {}): Job => ({
 });
 const running = (...labels: string[]) =>
   job("a", {
-    ...{ state: "running", startedAt: now(), completedAt: 0 },
+    ...{ state: "running", startedAt: now(), completedAt: 0, changedFiles: ["a.ts", "b.ts"] },
     events: labels.map((label) => ({ at: 1, kind: "phase", label })),
   });
 
@@ -30,7 +31,10 @@ async function openJobs(jobs: Job[]) {
     script: MOUNT,
     answers: {
       "vantor:jobs:list": () => jobs,
-      "vantor:clipboard:write-text": (text) => void copied.push(text),
+      "vantor:clipboard:write-text": (text) => {
+        copied.push(text);
+        throw new Error("Busy");
+      },
     },
   });
   onTestFinished(stage.close);
@@ -57,8 +61,11 @@ test("what the user clicks and selects stays while an agent reports", async () =
   await clickDuring("text=Copy job log", [running("One", "Two", "Three"), job("b")]);
   await expect.poll(() => JSON.stringify(copied)).toContain("Three");
   expect(await page.evaluate(() => getSelection()?.toString())).toContain("Claude");
+  await page.click("text=a.ts");
+  expect(await page.title()).toBe("a.ts");
   // A running job's time goes on by itself.
   await page.waitForSelector(".job-meta >> text=/· [1-9]s/");
+  expect(await page.textContent(".job-copy")).toContain("Copy failed");
 
   await push([job("c"), job("b")]);
   expect(await page.locator(".job-head[aria-expanded=true]").count()).toBe(0);

@@ -23,7 +23,7 @@ export interface JobsInput {
 /** The focused project's jobs. One card at most is open and tells all that is known of its job. */
 export function mountJobs(input: JobsInput): void {
   const { column, chat, jobs, empty, list, filePaths, onOpenMemory } = input;
-  const state = { rows: [] as Job[], selectedId: "", view: "chat" };
+  const state = { rows: [] as Job[], selectedId: "", view: "chat", copyNote: "" };
   let timer: ReturnType<typeof setInterval> | undefined;
 
   function update() {
@@ -54,6 +54,7 @@ export function mountJobs(input: JobsInput): void {
     const isOpen = job.jobId === state.selectedId;
     const toggle = () => {
       state.selectedId = state.selectedId === job.jobId ? "" : job.jobId;
+      state.copyNote = "";
       update();
     };
     const head = el(
@@ -79,7 +80,7 @@ export function mountJobs(input: JobsInput): void {
     const { sections, files, note } = jobInspection(job, nowSeconds());
     const references = jobMemoryReferences(job);
     return [
-      copyRow(() => state.rows.find(({ jobId }) => jobId === job.jobId) ?? job),
+      copyRow(),
       ...sections.flatMap(({ title, lines }) => [
         el("h4", {}, title),
         ...lines.map((line) => (title === "Failure" ? el("p", {}, line) : detailLine(line))),
@@ -91,11 +92,37 @@ export function mountJobs(input: JobsInput): void {
       ...references.map(({ id, label }) =>
         el(
           "button",
-          { type: "button", disabled: !onOpenMemory, onclick: () => onOpenMemory?.(id) },
+          { type: "button", value: id, disabled: !onOpenMemory, onclick: () => onOpenMemory?.(id) },
           `Open in Memory · ${label}`,
         ),
       ),
     ];
+  }
+
+  function copyRow() {
+    const title = "Copy job details and execution history";
+    return el(
+      "div",
+      { className: "job-copy" },
+      el("button", { type: "button", title, onclick: () => void copyOpenJob() }, "Copy job log"),
+      el("span", { role: "status" }, state.copyNote),
+    );
+  }
+
+  async function copyOpenJob() {
+    const job = state.rows.find(({ jobId }) => jobId === state.selectedId);
+    if (!job) return;
+    const tell = (note: string) => {
+      state.copyNote = note;
+      render();
+    };
+    try {
+      await vantor.clipboard.writeText(formatJobInspectionCopy(job, nowSeconds()));
+      tell("Copied");
+      setTimeout(tell, COPY_FEEDBACK_MS, "");
+    } catch {
+      tell("Copy failed");
+    }
   }
 
   function choose(view: "chat" | "jobs") {
@@ -122,26 +149,6 @@ function detailLine(line: string) {
   const [, label, value] = /^(.{1,24}?(?:: | {2}))(.+)$/s.exec(line) ?? [];
   if (!label || !value) return el("p", {}, line);
   return el("p", { className: "job-value" }, el("span", {}, label), el("span", {}, value));
-}
-
-function copyRow(job: () => Job) {
-  const feedback = el("span", { role: "status" });
-  const copy = async () => {
-    const text = formatJobInspectionCopy(job(), nowSeconds());
-    const isCopied = await vantor.clipboard.writeText(text).then(
-      () => true,
-      () => false,
-    );
-    feedback.textContent = isCopied ? "Copied" : "Copy failed";
-    if (isCopied) setTimeout(() => feedback.replaceChildren(), COPY_FEEDBACK_MS);
-  };
-  const title = "Copy job details and execution history";
-  return el(
-    "div",
-    { className: "job-copy" },
-    el("button", { type: "button", title, onclick: () => void copy() }, "Copy job log"),
-    feedback,
-  );
 }
 
 function memoryAudit({ memoryContext }: Job, references: number) {

@@ -1,6 +1,7 @@
 /**
  * Gives the host the content of another node, which is used up. What is equal already stays, with the
- * user's selection in it and whatever listens there. So do the first `kept` nodes, whatever they are.
+ * user's selection in it and whatever listens there: elements whose listeners do different things have
+ * to differ in an attribute. The first `kept` nodes stay too, whatever they are.
  */
 export function updateNodes(host: Node, wanted: Node, kept = 0): void {
   const before = [...host.childNodes].slice(kept);

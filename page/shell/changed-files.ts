@@ -23,6 +23,7 @@ export function changedFileEntries(
       "button",
       {
         type: "button",
+        value: path,
         className: "quiet changed-file truncate",
         title: "Open in Editor. Right-click for more.",
         onclick: (event) => {
