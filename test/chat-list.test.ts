@@ -128,8 +128,10 @@ test("a window that is used again goes on with its own chat, unless that was del
     throw new Error("Rejected agent request");
   };
   main.status = status(b);
+  main.history.conversations = main.history.conversations.filter(({ id }) => id !== a);
   await focus();
   await expect.poll(rows).toContain("Repair the tests <");
+  await expect.poll(rows).not.toContainEqual(expect.stringMatching("Chat a"));
 });
 
 test("a reply that was begun in another window is shown once", async () => {
@@ -142,7 +144,7 @@ test("a reply that was begun in another window is shown once", async () => {
     { role: "assistant", text: "One\n[redacted]\n" } as const,
   ];
   main.history.conversations.push(stored(elsewhere, { turns }));
-  await hear(a, "status", "Completed");
+  await hear(elsewhere, "status", "Provider running");
   await page.click(`[data-conversation-id="${elsewhere}"]`);
   await hear(elsewhere, "text", "Two");
   await expect

@@ -322,12 +322,13 @@ test.each([false, true])(
       { role: "assistant", text: "One\n" },
     ] as const;
     main.answers["vantor:agent:send"] = async () => {
-      main.history = { activeId: next, conversations: [stored(next, { turns: [...turns] })] };
       if (eventsFirst) {
         for (const [kind, text] of accepted as [never, string][])
           await stage.hear(next, kind, text);
         await stage.hear(next, "text", "One\nTwo");
       }
+      // What is stored was told before.
+      main.history = { activeId: next, conversations: [stored(next, { turns: [...turns] })] };
       return status(next, { state: "running" });
     };
     await stage.type("New");

@@ -53,13 +53,14 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
 
   /**
    * Messages go to the chat that was opened last, and the user may have opened one in another window.
-   * When the chat on show was deleted there, the open one takes its place.
+   * When the chat on show was deleted there, the open one takes its place. Others may be gone too.
    */
   async function resume(): Promise<void> {
     if (!panel.current || panel.opening > 0) return;
     const conversationId = panel.current.id;
     const isOpen = await change(() => vantor.agent.openChat({ conversationId }));
     if (!isOpen) await change(vantor.agent.status);
+    history.reconcileHistory().catch(() => undefined);
   }
 
   return {

@@ -101,6 +101,9 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
       } else if (turns.length > 0) begunElsewhere.add(beginTurn(chat, ""));
     } else if (activeTurn && begunElsewhere.delete(activeTurn)) {
       void hooks.nameTurn(chat, activeTurn);
+    } else if (!turns.some(({ message }) => message)) {
+      // The whole chat was begun elsewhere.
+      hooks.reconcileHistory().catch(() => undefined);
     }
   }
 
