@@ -16,6 +16,8 @@ const BLOCKS = [
   "Title\n===",
   "see [docs][1] and <b>raw</b>",
   "[1]: https://example.com/docs",
+  "[Über  uns]: https://example.com/us",
+  "> see [über uns]",
   "```mermaid\nflowchart TD\nA-->B\n```",
   "***",
 ];
@@ -28,6 +30,8 @@ function shown(steps: readonly string[]) {
   for (const text of steps) {
     growing.update(text);
     while (growing.step());
+    // The agent falls silent for a moment.
+    if (Math.random() < 0.2) growing.finish();
   }
   growing.finish();
   // How the text is parted follows from how it came, and shows nowhere.

@@ -166,9 +166,10 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
 
   /** Links that were drawn as text, before their targets were named. */
   function drawLateLinks() {
-    const names = Object.keys(definitions.references ?? {}).slice(knownDefinitions);
-    knownDefinitions += names.length;
-    for (const { source, node } of names.length > 0 ? ended : []) {
+    const names = Object.keys(definitions.references ?? {});
+    if (names.length === knownDefinitions) return;
+    knownDefinitions = names.length;
+    for (const { source, node } of ended) {
       const words = source.toUpperCase().replace(/\s+/g, " ");
       if (!names.some((name) => words.includes(`[${name}]`))) continue;
       const prose = renderProse(source, proseOptions);
