@@ -85,8 +85,9 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   /** Answers how to make it undone. */
   function showAtOnce(chat: ChatState, { text, submitted }: OutgoingMessage) {
     const { title, preview, membershipText, listed, lastDay, activeTurn } = chat;
-    const { statusText, running, sawTerminal } = chat;
+    const { statusText, running, isStarting, sawTerminal } = chat;
     const activity = structuredClone(chat.activity);
+    const course = { statusText, running, isStarting, sawTerminal, activity };
     const turn = beginTurn(chat, text, submitted?.attachments);
     turn.isPending = true;
     chat.begun += 1;
@@ -100,7 +101,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const takeBack = ({ withStatus = true, keepComposer = false }) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
       Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
-      if (withStatus) Object.assign(chat, { statusText, running, sawTerminal, activity });
+      if (withStatus) Object.assign(chat, course);
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
       redraw();
     };
