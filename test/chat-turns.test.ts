@@ -346,6 +346,33 @@ test.each([false, true])(
   },
 );
 
+test("nothing is sent while the chat that goes on with another provider is on its way", async () => {
+  const { main, page, sent } = stage;
+  const next = chatId("e").replace("4000", "4003");
+  let answer = (_history: unknown) => {};
+  const history = new Promise((resolve) => {
+    answer = resolve;
+  });
+  main.answers["vantor:agent:send"] = () => {
+    main.answers["vantor:agent:history"] = () => history;
+    return status(next, { state: "running" });
+  };
+  const asked = (what: string) => sent.filter(({ channel }) => channel.endsWith(what)).length;
+  const before = { sends: asked("agent:send"), reads: asked("agent:history") };
+  await stage.type("New");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => asked("agent:history")).toBeGreaterThan(before.reads);
+  await stage.type("Later");
+  await page.press("#agent-prompt", "Enter");
+  expect(await stage.look()).toMatchObject({ draft: "Later", canSend: false });
+  const turns = [{ role: "user", text: "New" } as const];
+  answer({ activeId: next, conversations: [stored(next, { turns })] });
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({ title: "Chat e", draft: "Later", canSend: true, transcript: ["> New"] });
+  expect(asked("agent:send")).toBe(before.sends + 1);
+});
+
 test.each([false, true])(
   "the window follows a plan to another provider, unless the user has left (%s)",
   async (hasLeft) => {

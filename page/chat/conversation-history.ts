@@ -111,8 +111,11 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
    * another, is filled; then it may show the message already.
    */
   async function syncChatFromLedger(id: string, pendingText: string) {
+    // A further message would go there too, so it waits until that chat is on show.
+    panel.opening += 1;
     // The message is on its way whether or not this can be read.
     const history = await vantor.agent.history().catch(() => undefined);
+    panel.opening -= 1;
     const conversation = history?.conversations.find((each) => each.id === id);
     const chat = chatFor(panel, id);
     if (!conversation) return { chat, pendingUserShown: false };
