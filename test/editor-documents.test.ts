@@ -151,14 +151,22 @@ test("closing waits for the save that was just asked for", async () => {
 });
 
 test("saving twice in a row asks once where to", async () => {
-  const { page, sent, call } = await openEditorStage({});
+  const { page, files, sent, call, openFile } = await openEditorStage({ "a.txt": "a" });
+  const saveTwice = async () => {
+    await page.keyboard.type("text");
+    await page.evaluate(() => {
+      const { editor } = globalThis as unknown as { editor: Editor };
+      return Promise.all([editor.save(), editor.save()]);
+    });
+  };
+  const asked = () => sent.filter(({ channel }) => channel === "vantor:documents:saveAs").length;
   await call("newFile");
-  await page.keyboard.type("text");
-  await page.evaluate(() => {
-    const { editor } = globalThis as unknown as { editor: Editor };
-    return Promise.all([editor.save(), editor.save()]);
-  });
-  expect(sent.filter(({ channel }) => channel === "vantor:documents:saveAs")).toHaveLength(1);
+  await saveTwice();
+  expect(asked()).toBe(1);
+  await openFile("a.txt");
+  delete files["a.txt"];
+  await saveTwice();
+  expect(asked()).toBe(2);
 });
 
 test("saving all leaves out what was closed meanwhile", async () => {
@@ -217,6 +225,15 @@ test("a save that others wait for leaves the keyboard to whoever went elsewhere"
   await expect.poll(tabs).toEqual(["b.txt", "c.txt, modified"]);
   await page.keyboard.type("piece ");
   expect(await page.innerText(".cm-content")).toBe("new in one piece c");
+
+  holdSaves();
+  await page.keyboard.press("Control+s");
+  await page.click('.editor-tab-close[aria-label="Close c.txt"]');
+  await page.keyboard.press("Control+f");
+  release();
+  await expect.poll(tabs).toEqual(["b.txt"]);
+  await page.keyboard.type("looked for");
+  expect(await page.inputValue("#editor-find-query")).toBe("looked for");
 });
 
 test("a file that changed on disk is shown anew where nothing would be lost", async () => {

@@ -13,9 +13,11 @@ export type CloseCommands = ReturnType<typeof createCloseCommands>;
  * Only the end of a save tells whether there is something to lose. Where that takes long, because a
  * dialog in another window holds up all saves, the user is asked instead.
  */
-async function saveSettled({ saving }: EditorTab) {
+async function savesSettled(tabs: readonly EditorTab[]) {
+  const saves = tabs.flatMap(({ saving }) => saving ?? []);
+  if (saves.length === 0) return;
   const patience = new Promise((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS));
-  if (saving) await Promise.race([saving, patience]);
+  await Promise.race([Promise.all(saves), patience]);
 }
 
 export function confirmDiscard(tab: EditorTab): Promise<boolean> {
@@ -27,28 +29,35 @@ export function createCloseCommands(area: EditorArea) {
   /** What the user gave up, and for which attempt to close. */
   let givenUp = { attempt: "", texts: new WeakMap<EditorTab, Text>() };
 
-  /** One after the other, until the user wants to keep one. True when all are closed. */
-  async function closeTabs(targets: readonly EditorTab[]): Promise<boolean> {
-    for (const tab of targets.filter((target) => tabs.all.includes(target))) {
-      await saveSettled(tab);
+  /** One after the other, until the user wants to keep one. */
+  async function closeTabs(targets: readonly EditorTab[]): Promise<void> {
+    const closing = [...targets];
+    const keyboard = document.activeElement;
+    await savesSettled(closing);
+    // Whoever has turned to something else meanwhile goes on there.
+    const isAwaited = [keyboard, document.body].includes(document.activeElement);
+    const { active } = tabs;
+    for (const tab of closing) {
+      if (!tabs.all.includes(tab)) continue;
       if (hasUnsavedText(tab)) {
         tabs.activate(tab);
         area.show();
         if (!(await confirmDiscard(tab)) || tabs.active !== tab) {
           area.focus();
-          return false;
+          return;
         }
       }
       remove(tab);
     }
+    // Back from the tabs that were asked about.
+    if (active) tabs.activate(active);
     area.show();
+    if (!isAwaited) return;
     if (tabs.active) area.focus();
     else hooks.onLastClosed();
-    return true;
   }
 
   function remove(tab: EditorTab) {
-    if (!tabs.all.includes(tab)) return;
     tabs.remove(tab);
     tabs.rememberClosed(tab);
     area.setSplit(withoutClosedTab(area.split, tab, tabs.active));
@@ -68,9 +77,8 @@ export function createCloseCommands(area: EditorArea) {
     const { texts } = givenUp;
     const isAtRisk = (tab: EditorTab) =>
       hasUnsavedText(tab) && texts.get(tab) !== tab.session.current.doc;
+    await savesSettled(tabs.all);
     for (let tab = tabs.all.find(isAtRisk); tab; tab = tabs.all.find(isAtRisk)) {
-      await saveSettled(tab);
-      if (!isAtRisk(tab)) continue;
       area.select(tab);
       texts.set(tab, tab.session.current.doc);
       if (await confirmDiscard(tab)) continue;

@@ -39,10 +39,7 @@ export function createSaveCommands(area: EditorArea) {
 
   async function saveTab(tab: EditorTab): Promise<Problem> {
     if (tab.readOnly) return undefined;
-    if (isUntitled(tab.session.identity) || tab.conflict === "missing") {
-      // One dialog is enough for a key that is pressed twice.
-      return tab.saving ? undefined : saveTabAs(tab);
-    }
+    if (isUntitled(tab.session.identity) || tab.conflict === "missing") return askWhere(tab);
     let isMissing = false;
     const problem = await inTurn(tab, async (sent) => {
       try {
@@ -59,7 +56,12 @@ export function createSaveCommands(area: EditorArea) {
         return tab === tabs.active ? undefined : message;
       }
     });
-    return isMissing ? saveTabAs(tab) : problem;
+    return isMissing ? askWhere(tab) : problem;
+  }
+
+  /** One dialog is enough for a key that is pressed twice. */
+  async function askWhere(tab: EditorTab): Promise<Problem> {
+    return tab.saving ? undefined : saveTabAs(tab);
   }
 
   async function saveTabAs(tab: EditorTab): Promise<Problem> {

@@ -23,13 +23,7 @@ export function createTabMenu(area: EditorArea, { closeTabs }: CloseCommands) {
     if (closing) return;
     closing = true;
     try {
-      const { active } = tabs;
-      const targets = closeTargets(tabs.all, clicked, action);
-      if (!(await closeTabs(targets))) return;
-      // Back to where the user was, or to the tab that was kept.
-      const next =
-        action === "close-others" || !active || targets.includes(active) ? clicked : active;
-      if (tabs.all.includes(next)) area.select(next);
+      await closeTabs(closeTargets(tabs.all, clicked, action));
     } finally {
       closing = false;
     }

@@ -7,7 +7,6 @@ import { mountFiles } from "../files/files-panel";
 import { mountKnowledge } from "../knowledge/knowledge-pane";
 import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
-import { createErrorLine } from "../shell/error-line";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { openSidebarSection } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
@@ -95,9 +94,8 @@ export function wireFiles(
 
 export function wireManageScope(panels: Panels): void {
   requireRegion(SINGLE_REGIONS.manageScope);
-  const attempt = createErrorLine(requireElement("#project-error"));
   const refresh = async () => {
-    await attempt(() => panels.files?.refresh());
+    await panels.files?.refresh();
     await panels.knowledge?.refresh();
   };
   const manageScope = mountManageScope(
