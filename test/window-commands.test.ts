@@ -70,6 +70,10 @@ test("opens and closes a file with the keys that the menu shows", async () => {
   const tabs = () => page.locator(".editor-tab").count();
   await page.keyboard.press("Control+n");
   await expect.poll(tabs).toBe(1);
+  await page.keyboard.press("Control+p");
+  await page.keyboard.press("Control+w");
+  await page.keyboard.press("Escape");
+  expect(await tabs()).toBe(1);
   await page.keyboard.press("Control+w");
   await expect.poll(tabs).toBe(0);
 });

@@ -22,6 +22,8 @@ export function bindShellShortcuts(editor: ShellEditor, runCommand: (command: st
   function isPossible(command: string, menuItem?: string) {
     const context = editor.menuBatchContext();
     if (menuItem) return editorMenuBatchEnabled(menuItem, context);
+    // Behind a dialog nobody sees what is closed.
+    if (command === "close-tab") return !document.querySelector("dialog:modal");
     if (command !== "split-editor-right") return true;
     return editor.getSplitMenuState().canSplit && !context.commandRunning;
   }
