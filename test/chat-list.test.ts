@@ -102,20 +102,22 @@ test("a new chat stays in the list before anything is said in it", async () => {
   expect(await rows()).toContain("New Chat <");
 });
 
-test("the chat that was clicked last is the one on show", async () => {
+test("the chat that was clicked last is the one on show, however long the others take", async () => {
   const { main, page, rows } = await openList();
+  const opened: string[] = [];
   main.answers["vantor:agent:openChat"] = async ({
     conversationId,
   }: {
     conversationId: string;
   }) => {
-    await page.waitForTimeout(100);
+    if (conversationId === b) await page.waitForTimeout(200);
+    opened.push(conversationId);
     return status(conversationId);
   };
   await page.click(`[data-conversation-id="${b}"]`);
   await page.click(`[data-conversation-id="${a}"]`);
-  await page.waitForTimeout(400);
-  expect(await rows()).toContain("Chat a <");
+  await expect.poll(() => opened).toEqual([b, a]);
+  await expect.poll(rows).toContain("Chat a <");
 });
 
 test("a window that is used again goes on with its own chat, unless that was deleted elsewhere", async () => {
@@ -129,8 +131,12 @@ test("a window that is used again goes on with its own chat, unless that was del
   };
   main.status = status(b);
   main.history.conversations = main.history.conversations.filter(({ id }) => id !== a);
-  await focus();
-  await expect.poll(rows).toContain("Repair the tests <");
+  const rowsInUse = async () => {
+    // One that comes while the first is still dealt with does nothing.
+    await focus();
+    return rows();
+  };
+  await expect.poll(rowsInUse).toContain("Repair the tests <");
   await expect.poll(rows).not.toContainEqual(expect.stringMatching("Chat a"));
 });
 
