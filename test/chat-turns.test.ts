@@ -400,6 +400,26 @@ test.each([false, true])(
   },
 );
 
+test("an answer waits until its window is used, when another chat is open elsewhere", async () => {
+  const { main, page, sent } = stage;
+  const question = { id: "q", prompt: "Which?", choices: ["The only one"] };
+  const block = `\`\`\`vantor-questions\n${JSON.stringify({ questions: [question] })}\n\`\`\``;
+  await sendAndHear("Ask me", ["answer", ...accepted, ["text", block]]);
+  main.answers["vantor:agent:openChat"] = () => status(id);
+  main.answers["vantor:agent:send"] = () => new Promise(() => undefined);
+  main.status = status(chatId("d"));
+  const asked = (what: string) => sent.filter(({ channel }) => channel === what).length;
+  const before = { status: asked("vantor:agent:status"), send: asked("vantor:agent:send") };
+  await stage.hear(id, "status", "Completed");
+  // Once for the plan that the turn may have left, and once for the answer.
+  await expect.poll(() => asked("vantor:agent:status")).toBe(before.status + 2);
+  await stage.look();
+  expect(asked("vantor:agent:send")).toBe(before.send);
+  main.status = status(id);
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => asked("vantor:agent:send")).toBe(before.send + 1);
+});
+
 test("questions are answered in their place, and the form survives a refusal", async () => {
   const { main, page, sent } = stage;
   const ask = (...questions: object[]) =>

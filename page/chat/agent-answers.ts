@@ -22,8 +22,10 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     inFlight.add(chat);
     try {
       if (!hasStopped(chat)) await new Promise<void>((resume) => waiting.set(chat, resume));
-      // Messages go to the chat on show.
-      if (chat !== panel.current || !canSend(panel, payload)) return "skipped";
+      // Messages go to the chat that was opened last, which may be one in another window.
+      const status = await vantor.agent.status().catch(() => undefined);
+      const isOpen = chat === panel.current && chat.id === status?.conversationId;
+      if (!isOpen || !canSend(panel, payload)) return "skipped";
       return await submission.deliver(chat, { mode, text: payload }, () =>
         vantor.agent.send({ mode, text: payload }),
       );
@@ -33,7 +35,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
   }
 
   /** Questions with one possible answer each need no user. */
-  function answerByItself(chat: ChatState) {
+  async function answerByItself(chat: ChatState) {
     const last = chat.turns.at(-1);
     const set = last && questionsIn(last);
     if (!last || !set || set.questions.length > 0 || followingAnswer(chat, last)) return;
@@ -43,7 +45,9 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     const payload = buildAnswerPayload(set, new Map());
     if (!canSend(panel, payload)) return;
     answered.add(key);
-    void sendAnswer(payload);
+    if ((await sendAnswer(payload)) !== "skipped") return;
+    // The user works in another window.
+    window.addEventListener("focus", () => answered.delete(key), { once: true });
   }
 
   return {
@@ -56,7 +60,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
         resume();
       }
       const { current } = panel;
-      if (current && hasStopped(current) && !inFlight.has(current)) answerByItself(current);
+      if (current && hasStopped(current) && !inFlight.has(current)) void answerByItself(current);
     },
   };
 }
