@@ -121,11 +121,13 @@ test("the chat that was clicked last is the one on show, however long the others
 });
 
 test("a window that is used again goes on with its own chat, unless that was deleted elsewhere", async () => {
-  const { main, page, sent, rows } = await openList();
+  const { main, page, sent, rows, look } = await openList();
   const focus = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+  main.attachments = [{ id: chatId("f"), label: "notes.txt", image: false, available: true }];
   await focus();
   const asked = () => sent.findLast(({ channel }) => channel === "vantor:agent:openChat")?.payload;
   await expect.poll(asked).toEqual({ conversationId: a });
+  await expect.poll(look).toMatchObject({ tiles: ["notes.txt"] });
   main.answers["vantor:agent:openChat"] = () => {
     throw new Error("Rejected agent request");
   };

@@ -74,13 +74,15 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     onNotice: (id, notice) => approvals.addNotice(id, notice),
     onTurnSettled: hooks.onTurnSettled,
   });
+  const refreshAttachments = () => attachments.refresh();
   const submission = createTurnSubmission(panel, {
-    ...{ turnLife, history, heldTurns, redraw, show },
-    refreshAttachments: () => void attachments.refresh(),
+    ...{ turnLife, history, heldTurns, redraw, show, refreshAttachments },
     onSubmit: ({ id }) => approvals.clearNotices(id),
   });
   const answers = createAgentAnswers(panel, submission);
-  const chats = createChatSwitching(panel, { turnLife, history, filter, redraw, show });
+  const chats = createChatSwitching(panel, {
+    ...{ turnLife, history, filter, redraw, show, refreshAttachments },
+  });
 
   const { filePaths } = hooks;
   const head = createPanelHead(panel, parts.head);

@@ -12,11 +12,12 @@ interface SwitchingParts {
   filter: ReturnType<typeof createProjectFilter>;
   redraw(): void;
   show(chat: ChatState): void;
+  refreshAttachments(): Promise<void>;
 }
 
 /** Opens, begins and deletes chats. The main process decides which one is open. */
 export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
-  const { turnLife, history, filter, redraw, show } = parts;
+  const { turnLife, history, filter, redraw, show, refreshAttachments } = parts;
   let lastChange: Promise<unknown> = Promise.resolve();
 
   /**
@@ -57,8 +58,13 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
    */
   async function resume(): Promise<void> {
     if (!panel.current || panel.opening > 0) return;
-    const conversationId = panel.current.id;
-    const isOpen = await change(() => vantor.agent.openChat({ conversationId }));
+    const { id: conversationId, isStarting } = panel.current;
+    const isOpen = await change(async () => {
+      const status = await vantor.agent.openChat({ conversationId });
+      // Files that were added there go out with the next message from here.
+      if (!isStarting) await refreshAttachments();
+      return status;
+    });
     if (!isOpen) await change(vantor.agent.status);
     history.reconcileHistory().catch(() => undefined);
   }

@@ -18,7 +18,7 @@ interface SubmissionParts {
   heldTurns: HeldTurns;
   redraw(): void;
   show(chat: ChatState): void;
-  refreshAttachments(): void;
+  refreshAttachments(): Promise<void>;
   /** The user begins something new there. */
   onSubmit(chat: ChatState): void;
 }
@@ -79,7 +79,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     if (state !== "idle") return;
     turn.isPending = false;
     // When no agent got the message, its files wait for the next one.
-    parts.refreshAttachments();
+    void parts.refreshAttachments();
   }
 
   /** Answers how to make it undone. */
