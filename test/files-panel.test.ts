@@ -124,6 +124,32 @@ test("renames and deletes what is selected, and stays where it is", async () => 
   expect(await rows()).toContain("  Makefile <");
 });
 
+test("a change that is shown late leaves the keyboard to whoever went elsewhere", async () => {
+  let names = ["a.txt"];
+  let late: Promise<void> | undefined;
+  const { page, rows, sent } = await openFilesStage([app], source(), {
+    "vantor:files:list": async () => {
+      await late;
+      return names.map((name) => ({ name, directory: false }));
+    },
+    "vantor:files:trash": () => undefined,
+  });
+  let arrive = () => {};
+  late = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.click("#tree >> text=a.txt");
+  await page.keyboard.press("Delete");
+  await page.click("role=button[name='Move to Trash']");
+  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:files:list");
+  await page.focus("#files-filter");
+  names = ["b.txt"];
+  arrive();
+  await expect.poll(rows).toContain("  b.txt");
+  await page.keyboard.type("b");
+  expect(await page.inputValue("#files-filter")).toBe("b");
+});
+
 test("follows the disk", async () => {
   const disk = source();
   const { push, page, rows, told } = await openFilesStage([app, lib], disk);

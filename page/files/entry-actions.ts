@@ -71,7 +71,7 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
   async function showChange(folder: FolderRef) {
     hooks.onTreeChanged();
     await open(folder);
-    tree.focus();
+    tree.reclaimFocus();
   }
 
   /**

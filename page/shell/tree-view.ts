@@ -239,6 +239,11 @@ export function createTreeView(options: TreeViewOptions) {
     /** The row that takes the selection over when this one disappears. */
     beside: (row: TreeRow) => rowBeside(rows, indexOf(row)),
     focus,
+    /** After something slow: whoever has gone elsewhere meanwhile keeps the keyboard there. */
+    reclaimFocus() {
+      const { activeElement } = document;
+      if (activeElement === document.body || host.contains(activeElement)) focus();
+    },
   };
 }
 
