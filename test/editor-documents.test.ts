@@ -74,13 +74,20 @@ test("a save that is answered late keeps to its moment and its document", async 
   await page.keyboard.type("typed ");
   await page.click(".editor-tab-open >> text=b.txt");
   release();
-  await page.waitForSelector("text=Saved");
+  await page.waitForSelector('text="Saved"');
   await expect.poll(() => files["a.txt"]).toBe("saved later a");
   expect(files["b.txt"]).toBe("b");
   expect(await texts()).toEqual(["b"]);
   expect(await tabs()).toEqual(["b.txt", "a.txt, modified"]);
   await page.click(".editor-tab-open >> text=a.txt");
   expect(await texts()).toEqual(["saved later typed a"]);
+});
+
+test("a double click opens a file once, ready to be typed in", async () => {
+  const { page, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
+  await Promise.all([openFile("a.txt"), openFile("a.txt")]);
+  await page.keyboard.type("typed ");
+  expect(await tabs()).toEqual(["a.txt, modified"]);
 });
 
 test("a file that is read late leaves the keyboard to whoever types or went elsewhere", async () => {

@@ -106,7 +106,7 @@ test("a file that is renamed in the tree keeps its tab, and the next save finds 
   await page.click("#vantor-confirm-accept");
   await page.click(".editor-tab >> text=b.txt");
   await page.keyboard.press("Control+s");
-  await page.waitForSelector("#editor-status >> text=Saved");
+  await page.waitForSelector('#editor-status >> text="Saved"');
   expect(disk("b.txt")).toBe("typed one");
 });
 

@@ -34,7 +34,7 @@ export function createDiagramTabs(area: EditorArea, { askForDocument, openLoaded
     const base = documentOfLinks();
     if (!base && (!isSafeDiagramLink(href) || href.startsWith("#"))) return;
     const from = base ? { rootId: base.rootId, fromRelativePath: base.relativePath } : NO_DOCUMENT;
-    const isAwaited = askForDocument();
+    const isAwaited = askForDocument(href);
     const answer = await vantor.documents.openLink({ ...from, href });
     if (answer.kind === "external") return;
     const { relativePath, document } = answer;

@@ -11,7 +11,7 @@ export type OpenCommands = ReturnType<typeof createOpenCommands>;
 
 export function createOpenCommands(area: EditorArea) {
   const { tabs } = area;
-  let asked = 0;
+  let asked = "";
   let typed = 0;
   const onTyped = () => {
     typed += 1;
@@ -19,8 +19,8 @@ export function createOpenCommands(area: EditorArea) {
   document.addEventListener("beforeinput", onTyped, { capture: true });
 
   /** Of a slow disk. The answer tells whether the user still waits for the document that is read. */
-  function askForDocument() {
-    asked += 1;
+  function askForDocument(name: string) {
+    asked = name;
     const before = [asked, typed, tabs.active];
     return () => [asked, typed, tabs.active].every((now, at) => now === before[at]);
   }
@@ -40,14 +40,14 @@ export function createOpenCommands(area: EditorArea) {
 
   /** True when the document is what the user sees now. */
   async function openDocument(identity: DocumentIdentity): Promise<boolean> {
-    const isAwaited = askForDocument();
+    const { rootId, relativePath } = identity;
+    const isAwaited = askForDocument(`${rootId}/${relativePath}`);
     const known = tabs.find(identity);
     if (known) {
       area.select(known);
       area.focus();
       return true;
     }
-    const { rootId, relativePath } = identity;
     const opened = await vantor.documents.open({ rootId, relativePath });
     const isShown = isAwaited();
     openLoaded(identity, opened, isShown);
