@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** A second, as is usual, is soon over where other programs run. */
+const PATIENT = { poll: { timeout: 15_000 } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -9,6 +12,7 @@ export default defineConfig({
           include: ["{common,base,bridge,desktop,main,src,page}/**/*.test.ts"],
           // Tests on random or very long texts take their time where other programs run.
           testTimeout: 30_000,
+          expect: PATIENT,
         },
       },
       {
@@ -18,8 +22,7 @@ export default defineConfig({
           include: ["test/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          // A second is soon over where other programs run.
-          expect: { poll: { timeout: 15_000 } },
+          expect: PATIENT,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },
