@@ -219,6 +219,22 @@ test("a list that comes late does not bring back what was hidden meanwhile", asy
   expect(await rows()).toEqual(expected);
 });
 
+test("a double click on the button asks for one folder", async () => {
+  let choose = (_projects: unknown[]) => {};
+  const { page, rows, sent } = await openFilesStage([], source(), {
+    "vantor:projects:add": () =>
+      new Promise((resolve) => {
+        choose = resolve;
+      }),
+  });
+  const asked = () => sent.filter(({ channel }) => channel === "vantor:projects:add").length;
+  await page.dblclick("text=Open Project Folder");
+  await expect.poll(asked).toBe(1);
+  choose([app]);
+  await expect.poll(rows).toContain("app");
+  expect(asked()).toBe(1);
+});
+
 test("one project that can't be read says so and hides no other", async () => {
   const broken = project("c", "broken", { registryError: "EACCES", rootMissing: true });
   const hidden = project("d", "hidden", { visible: false });

@@ -52,6 +52,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   let staysBlank = startBlank;
   /** How many lists of projects were taken over. */
   let listsTaken = 0;
+  let adding: Promise<void> | undefined;
   const attempt = createErrorLine(parts.error);
   const listings = createTreeListings(listFolder);
   const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
@@ -226,8 +227,12 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     else paint();
   }
 
+  /** A double click asks for one folder, not for two. */
   async function openProjectFolder() {
-    await attempt(addProject);
+    adding ??= attempt(addProject).finally(() => {
+      adding = undefined;
+    });
+    await adding;
     tree.focus();
   }
 
