@@ -101,6 +101,19 @@ test("opens a finding in the editor, or says why not", async () => {
   ]);
 });
 
+test("opens the file that was clicked, though another one's name differs in case only", async () => {
+  const { page } = await openPage();
+  await page.evaluate((given) => {
+    const { safeguard } = globalThis as never as {
+      safeguard: { openCommitReview(session: object): void };
+    };
+    safeguard.openCommitReview({ review: { reviewId: "1", root: "/shop", findings: given } });
+  }, findings);
+  await page.getByText("Open file at line 9").click();
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
+  expect(await page.evaluate("editor[1]")).toEqual(["open", "shop", "src/APP.env", "APP.env"]);
+});
+
 test("a dismissed notice comes back when the report is closed", async () => {
   const { page } = await openPage();
   await page.getByText("View report").click();

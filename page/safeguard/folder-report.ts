@@ -1,4 +1,4 @@
-import type { FindingReference } from "../../common/safeguard-findings";
+import type { FindingReference, SafeguardFinding } from "../../common/safeguard-findings";
 import { el } from "../shell/element";
 import type { FindingFileGroup, FindingPatternGroup } from "./finding-groups";
 
@@ -27,19 +27,20 @@ export function fileGroup(
   ticks?: FileTicks,
 ): HTMLElement {
   const name = lastPathPiece(path);
-  const open = (line: number) => openFinding({ root, path, line });
+  // Not the group's path: files whose names differ in letter case only are in one group.
+  const open = ({ path, line }: SafeguardFinding) => openFinding({ root, path, line });
   return el(
     "section",
     { className: "safeguard-file" },
     ticks
-      ? tickHeading(name, path, ticks, () => open(patterns[0]?.findings[0].line ?? 0))
+      ? tickHeading(name, path, ticks, () => patterns[0] && open(patterns[0].findings[0]))
       : el("h4", {}, name),
     ...(path === name ? [] : [el("p", { className: "safeguard-path" }, path)]),
     ...patterns.map((group) => patternGroup(group, open, ticks !== undefined)),
   );
 }
 
-function tickHeading(name: string, path: string, ticks: FileTicks, onOpen: () => void) {
+function tickHeading(name: string, path: string, ticks: FileTicks, onOpen: () => unknown) {
   const tick = el("input", {
     type: "checkbox",
     checked: ticks.isTicked(path),
@@ -53,7 +54,7 @@ function tickHeading(name: string, path: string, ticks: FileTicks, onOpen: () =>
 
 function patternGroup(
   group: FindingPatternGroup,
-  open: (line: number) => unknown,
+  open: (finding: SafeguardFinding) => unknown,
   showsEveryLine: boolean,
 ) {
   const { severity, ruleName, explanation, redactedPreview, findings } = group;
@@ -73,11 +74,11 @@ function patternGroup(
     el(
       "div",
       { className: "safeguard-lines" },
-      ...(showsEveryLine ? findings : findings.slice(0, 1)).map(({ line }) =>
+      ...(showsEveryLine ? findings : findings.slice(0, 1)).map((finding) =>
         el(
           "button",
-          { type: "button", onclick: () => open(line) },
-          line > 0 ? `Open file at line ${line}` : "Open file",
+          { type: "button", onclick: () => open(finding) },
+          finding.line > 0 ? `Open file at line ${finding.line}` : "Open file",
         ),
       ),
     ),
