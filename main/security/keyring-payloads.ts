@@ -69,7 +69,7 @@ export function parsePut(
     ["name", "description", "value"],
     PLACE,
   );
-  if (isSecretName(name) && isDescription(description) && isSecretValue(value) && value !== "") {
+  if (isStoredName(name) && isDescription(description) && isSecretValue(value) && value !== "") {
     return { name, ...placeOf(place, PLACE), description, value };
   }
   throw rejected();
@@ -182,6 +182,6 @@ function placeOf(fields: Record<string, unknown>, [scopeKey, projectKey]: PlaceK
   throw rejected();
 }
 
-function rejected() {
+export function rejected() {
   return new Error("Rejected keyring request");
 }

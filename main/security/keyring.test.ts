@@ -182,12 +182,14 @@ test("a batch goes on past what is there already or not at all", async () => {
   expect(await contents(keyring)).toEqual(["a global v", "a shop v", "b global v", "b shop v"]);
 });
 
-test("imports what is new and sound, and deletes names that can't be typed", async () => {
+test("imports what is new and sound, and changes and deletes names that can't be typed", async () => {
   const { keyring } = await unlocked(ofShop("KNOWN"));
   const text = `KNOWN=1\n_NEW=2\n_NEW=3\nLONG=${"x".repeat(4097)}\nEMPTY=`;
   const place = { scope: "project", projectId: SHOP };
   expect(await keyring.importEnv({ ...place, text })).toEqual({ imported: 2, skipped: 3 });
   expect(await contents(keyring)).toEqual(["_NEW shop 2", "EMPTY shop ", "KNOWN shop v"]);
+  await keyring.put({ ...ofShop("_NEW"), description: "", value: "other" });
+  expect(await contents(keyring)).toContain("_NEW shop other");
   await keyring.delete(ofShop("_NEW"));
   expect(await keyring.importEnv({ ...place, text: "KNOWN=1" })).toEqual({
     imported: 0,

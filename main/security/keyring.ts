@@ -1,9 +1,10 @@
 import { createSerialQueue } from "../../base/serial-queue";
-import type {
-  KeyringEntry,
-  KeyringState,
-  KeyringStatus,
-  SecretBatchResult,
+import {
+  isSecretName,
+  type KeyringEntry,
+  type KeyringState,
+  type KeyringStatus,
+  type SecretBatchResult,
 } from "../../common/keyring";
 import { parseEnv } from "./env-file";
 import {
@@ -18,6 +19,7 @@ import {
   parsePassphrase,
   parsePut,
   parseTransfer,
+  rejected,
   type SecretIdentity,
   type Transfer,
 } from "./keyring-payloads";
@@ -193,6 +195,9 @@ export function createKeyring({ userDataRoot, knownProjectIds }: KeyringInput) {
 
   async function put(payload: unknown) {
     const { value, ...secret } = parsePut(payload);
+    // Only a .env file brings in further names. Their values can be replaced all the same.
+    const isNew = !open?.secrets.some((each) => isSame(each, secret));
+    if (isNew && !isSecretName(secret.name)) throw rejected();
     requireOpen();
     await requireProject(secret);
     return save((secrets) => [
