@@ -64,6 +64,14 @@ test("unlocks the keyring, and says when the passphrase is wrong", async () => {
   expect(await page.isVisible("#editor-unlock")).toBe(false);
 });
 
+test("keeps no passphrase when the keyring was unlocked elsewhere", async () => {
+  const { page, show } = await openForm("locked");
+  await page.keyboard.type("right");
+  await show("unlocked");
+  await show("locked");
+  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+});
+
 test("offers to create a keyring where there is none", async () => {
   const { page, focused } = await openForm("absent");
   expect(await page.innerText("#editor-unlock")).toContain("No keyring has been created yet");

@@ -70,6 +70,8 @@ export function mountKeyringCard(
     action.disabled = false;
     parts.passphraseRow.hidden = next === "unlocked";
     parts.confirmRow.hidden = look !== CREATE;
+    // It may have been unlocked elsewhere: nobody is to find a passphrase here after the next lock.
+    if (next === "unlocked") clearPassphrase();
     if (next === "error") showNotice(KEYRING_UNREADABLE_NOTICE);
   }
 
@@ -88,9 +90,13 @@ export function mountKeyringCard(
       showNotice({ variant: "warning", title: "Enter a passphrase" });
       return undefined;
     }
+    clearPassphrase();
+    return typed;
+  }
+
+  function clearPassphrase() {
     passphrase.value = "";
     confirm.value = "";
-    return typed;
   }
 
   async function changeState() {

@@ -50,7 +50,11 @@ export function mountBrokerUnlock(parts: UnlockFormParts, hooks: UnlockFormHooks
     }
     hooks.setLocked(state !== "unlocked");
     tell("");
-    if (state === "unlocked") return;
+    if (state === "unlocked") {
+      // It may have been unlocked elsewhere: nobody is to find a passphrase here after the next lock.
+      passphrase.value = "";
+      return;
+    }
     // Whoever told of the lock may still move the focus.
     queueMicrotask(() => {
       if (!form.checkVisibility() || isTypingElsewhere(form)) return;
@@ -67,10 +71,8 @@ export function mountBrokerUnlock(parts: UnlockFormParts, hooks: UnlockFormHooks
     tell("Unlocking…");
     try {
       const status = await vantor.keyring.unlock({ passphrase: passphrase.value });
-      const isUnlocked = status.state === "unlocked";
-      if (isUnlocked) passphrase.value = "";
       show(status);
-      if (isUnlocked) hooks.onUnlocked();
+      if (status.state === "unlocked") hooks.onUnlocked();
       else tell("", NOT_ACCEPTED);
     } catch (failure) {
       tell("", keyringErrorNotice(failure, "unlock"));
