@@ -20,8 +20,10 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
     state,
     entries,
     users: [] as string[],
+    failure: "",
     preferences: new Map<string, PolicyDecision>(),
-    safeguard: { enabled: true, patterns: [], operation: "BLOCK" },
+    safeguard: { enabled: true, patterns: [] as string[], operation: "BLOCK" },
+    selfTest: Promise.resolve({ ok: true, message: "Self-test passed." }),
   };
   const status = () => ({ state: main.state });
   const policy = () => ({
@@ -80,9 +82,19 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
         ...{ ssh: 0, database: 0, connections: [], secrets: secrets(), paths: [], mcp: [] },
       }),
       "vantor:security:policy": policy,
-      "vantor:security:set-preference": () => ({
-        ...{ ok: false, message: "That preference cannot widen the policy.", policy: policy() },
-      }),
+      "vantor:security:set-preference": () => {
+        if (main.failure) throw new Error(main.failure);
+        const message = "That preference cannot widen the policy.";
+        return { ok: false, message, policy: policy() };
+      },
+      "vantor:security:safeguard-patterns": (payload) => {
+        const { patterns } = payload as { patterns: string };
+        const ok = patterns.length <= 512;
+        if (ok) main.safeguard.patterns = [...new Set(patterns.split("\n"))];
+        const message = ok ? "Protected patterns saved." : "Protected patterns are too long.";
+        return { ok, message, policy: policy() };
+      },
+      "vantor:security:safeguard-test": () => main.selfTest,
       "vantor:security:safeguard-set": (payload) => {
         Object.assign(main.safeguard, payload);
         return { ok: true, message: "Secret Safeguard disabled.", policy: policy() };
@@ -214,6 +226,57 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   await page.getByRole("button", { name: "Turn off" }).click();
   await page.getByText("Secret Safeguard disabled.").waitFor();
   expect(await safeguard.isChecked()).toBe(false);
+});
+
+test("a choice that is not stored does not look as if it were", async () => {
+  const { page, main, payloads } = await openSecurity("locked");
+  await page.getByRole("tab", { name: "Global Policy" }).click();
+  let finish = (): void => undefined;
+  main.selfTest = new Promise((resolve) => {
+    finish = () => resolve({ ok: true, message: "Self-test passed." });
+  });
+  await page.getByText("Run self-test").click();
+  const push = page.getByLabel("My preference for Push");
+  await push.selectOption("allow");
+  await expect.poll(() => push.inputValue()).toBe("ask");
+  expect(payloads("vantor:security:set-preference")).toEqual([]);
+  finish();
+  await page.getByText("Self-test passed.").waitFor();
+
+  main.failure = "The disk is full.";
+  await push.selectOption("allow");
+  await page.getByText("The disk is full.").waitFor();
+  expect(await push.inputValue()).toBe("ask");
+});
+
+test("protected patterns stay as typed until they are saved", async () => {
+  const { page } = await openSecurity("locked");
+  await page.getByRole("tab", { name: "Global Policy" }).click();
+  const patterns = page.getByLabel("Additional protected path patterns");
+  const long = "a".repeat(513);
+  await patterns.fill(long);
+  await page.getByText("Save patterns").click();
+  await page.getByText("Protected patterns are too long.").waitFor();
+  expect(await patterns.inputValue()).toBe(long);
+  await patterns.fill("*.secret\n*.secret");
+  await page.getByText("Save patterns").click();
+  await page.getByText("Protected patterns saved.").waitFor();
+  expect(await patterns.inputValue()).toBe("*.secret");
+});
+
+test("a passphrase that was typed is gone when the keyring was unlocked elsewhere", async () => {
+  const { page, main } = await openSecurity("locked");
+  const passphrase = page.locator("[data-part=passphrase]");
+  await passphrase.fill("right");
+  for (const [state, text] of [
+    ["unlocked", "The keyring is unlocked."],
+    ["locked", "Enter the passphrase for this keyring."],
+  ] as const) {
+    main.state = state;
+    await stage?.push("vantor:keyring:state", { state });
+    await page.getByText(text).waitFor();
+  }
+  expect(await passphrase.inputValue()).toBe("");
 });
 
 test("a lock from outside takes the secrets off the page, and typing counts as activity", async () => {

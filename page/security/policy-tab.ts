@@ -37,6 +37,7 @@ export function mountPolicyTab(
   const patterns = parts.patterns as HTMLTextAreaElement;
   /** By action. They stay, so that a choice made by keyboard keeps the focus. */
   const rows = new Map<string, ReturnType<typeof createRuleRow>>();
+  let policy: SecurityPolicyView | undefined;
 
   const noticeHost = el("div", { className: "inline-notice-host", hidden: true });
   let noticeAnchor: HTMLElement | undefined;
@@ -46,7 +47,9 @@ export function mountPolicyTab(
     else noticeHost.remove();
   });
 
-  function paint({ domains, safeguard: settings }: SecurityPolicyView) {
+  function paint(next: SecurityPolicyView) {
+    policy = next;
+    const { domains, safeguard: settings } = next;
     const { enabled, operation } = settings;
     safeguard.checked = enabled;
     parts.operations.replaceChildren(
@@ -54,7 +57,11 @@ export function mountPolicyTab(
         el("li", {}, label, el("span", { className: "badge" }, operation)),
       ),
     );
-    if (document.activeElement !== patterns) patterns.value = settings.patterns.join("\n");
+    // What was typed stays until it is saved.
+    if (document.activeElement !== patterns && patterns.value === patterns.defaultValue) {
+      patterns.defaultValue = settings.patterns.join("\n");
+      patterns.value = patterns.defaultValue;
+    }
     if (rows.size === 0) {
       parts.domains.replaceChildren(
         ...domains.map(({ name, mode, rules }) =>
@@ -79,12 +86,13 @@ export function mountPolicyTab(
   }
 
   /** Sends a change and says beside its control what became of it. */
-  function change(anchor: HTMLElement, request: () => Promise<PolicyChangeResult>) {
-    return oneAtATime(async () => {
+  async function change(anchor: HTMLElement, request: () => Promise<PolicyChangeResult>) {
+    await oneAtATime(async () => {
       noticeAnchor = anchor;
       try {
-        const { ok, message, policy } = await request();
-        paint(policy);
+        const answer = await request();
+        const { ok, message } = answer;
+        policy = answer.policy;
         if (ok) onPolicyChanged();
         notice.show(
           ok
@@ -95,6 +103,15 @@ export function mountPolicyTab(
         notice.show({ variant: "error", title: settingsError(userText(failure), FAILED) });
       }
     });
+    // Also after a failure, or when another task ran: a control shows only what is stored.
+    if (policy) paint(policy);
+  }
+
+  async function savePatterns() {
+    const text = patterns.value;
+    const answer = await security.savePatterns({ patterns: text });
+    if (answer.ok) patterns.defaultValue = text;
+    return answer;
   }
 
   async function toggleSafeguard() {
@@ -123,9 +140,7 @@ export function mountPolicyTab(
   }
 
   safeguard.addEventListener("change", toggleSafeguard);
-  parts.savePatterns.addEventListener("click", () =>
-    change(parts.safeguardActions, () => security.savePatterns({ patterns: patterns.value })),
-  );
+  parts.savePatterns.addEventListener("click", () => change(parts.safeguardActions, savePatterns));
   parts.selfTest.addEventListener("click", runSelfTest);
 
   return {
