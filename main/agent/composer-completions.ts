@@ -15,9 +15,7 @@ import type { ComposerSkill } from "./skills";
 const MAX_ROWS = 40;
 const MAX_FILES = 4000;
 const MAX_DEPTH = 8;
-const SKIP_DIRECTORIES = [
-  ...["node_modules", "build", "vendor", "third_party", ".venv", "__pycache__"],
-];
+const SKIPPED_FOLDERS = ["node_modules", "build", "vendor", "third_party", ".venv", "__pycache__"];
 
 /** Ends a mention of a skill that exists. Nobody sees it, and nobody types it. */
 const RESOLVED_SKILL_MARKER = "\u2063";
@@ -45,7 +43,7 @@ export async function projectFiles(root: string): Promise<string[]> {
       if (entry.name === ".git") continue;
       const path = [...folders, entry.name];
       if (entry.isFile()) found.push(path.join("/"));
-      const enters = folders.length < MAX_DEPTH && !SKIP_DIRECTORIES.includes(entry.name);
+      const enters = folders.length < MAX_DEPTH && !SKIPPED_FOLDERS.includes(entry.name);
       if (entry.isDirectory() && enters) await walk(path);
     }
   }

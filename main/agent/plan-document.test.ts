@@ -63,3 +63,12 @@ test("the prompt names the plan by its whole path", () => {
     'at @"/data/.vantor/plans/x.md".',
   );
 });
+
+test.each([
+  ["a blank after its opening line", "--- \nname: x\n---\nText"],
+  ["longer rules", "-----\nname: x\n-----\nText"],
+])("front matter with %s gets its status once", (_, plan) => {
+  const once = applyPlanStatusYaml(plan, "draft");
+  expect(once).toBe(plan.replace("name:", "status: draft\nname:"));
+  expect(applyPlanStatusYaml(once, "draft")).toBe(once);
+});

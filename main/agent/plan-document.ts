@@ -42,7 +42,7 @@ function planFrontmatterValue(markdown: string, key: string): string {
 }
 
 export function planStatusFolder(markdown: string): PlanStatus {
-  const status = parseYamlField(markdown, "status").trim().toLowerCase();
+  const status = parseYamlField(markdown, "status").toLowerCase();
   return isOneOf(status, PLAN_STATUSES) ? status : "draft";
 }
 
@@ -65,9 +65,10 @@ export function applyPlanStatusYaml(markdown: string, status: PlanStatus): strin
   return lines.join("\n") + markdown.slice(head.length);
 }
 
+/** For a document with front matter. Its opening line may have more than the hyphens. */
 function withFirstKey(markdown: string, line: string) {
-  const [opening = "---"] = /^---\r?\n?/.exec(markdown) ?? [];
-  return `${opening}${line}\n${markdown.slice(opening.length)}`;
+  const start = markdown.indexOf("\n") + 1;
+  return `${markdown.slice(0, start)}${line}\n${markdown.slice(start)}`;
 }
 
 const REFUSALS =

@@ -1,12 +1,21 @@
-import { createSerialQueue } from "../../base/serial-queue";
 import type { AgentHostInputs } from "./agent-host-inputs";
 
 /** The project that the window's panels are about. It does not decide where a turn runs. */
 export function createProjectFocus({ projects }: Pick<AgentHostInputs, "projects">) {
-  const inTurn = createSerialQueue();
   let focusedRootId: string | null = null;
-  /** Of several requests at once, the one that began last counts. */
-  let latest = 0;
+  let begun = 0;
+  /** The request that has decided the focus. One that began before it comes too late. */
+  let decisive = 0;
+
+  /** A project on a slow disk is found late: of several requests, the one that began last counts. */
+  async function focusOn(find: () => Promise<string | null>): Promise<void> {
+    begun += 1;
+    const own = begun;
+    const rootId = await find();
+    if (own < decisive) return;
+    decisive = own;
+    focusedRootId = rootId;
+  }
 
   const rootOpens = (rootId: string) => projects.resolveProjectPath({ rootId, relativePath: "" });
 
@@ -14,19 +23,18 @@ export function createProjectFocus({ projects }: Pick<AgentHostInputs, "projects
     rootId: () => focusedRootId,
 
     /** Fails for a project that is not registered or can't be found. */
-    async focus(rootId: string): Promise<void> {
-      latest += 1;
-      const own = latest;
-      await rootOpens(rootId);
-      if (own === latest) focusedRootId = rootId;
-    },
+    focus: (rootId: string): Promise<void> =>
+      focusOn(async () => {
+        await rootOpens(rootId);
+        return rootId;
+      }),
 
     /** The primary project, or none when there is none or it can't be found. */
     focusPrimary: (): Promise<void> =>
-      inTurn(async () => {
+      focusOn(async () => {
         const [primary] = await projects.loadProjects();
         const opens = primary && (await rootOpens(primary.id).catch(() => undefined));
-        focusedRootId = primary && opens !== undefined ? primary.id : null;
+        return primary && opens !== undefined ? primary.id : null;
       }),
   };
 }

@@ -10,7 +10,6 @@ import type {
   SafeguardVerdict,
   SuppliedMemory,
 } from "./agent-host-inputs";
-
 import type { Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
 import type { WorkspaceRoot } from "./peer-projects";
