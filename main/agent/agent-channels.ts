@@ -6,7 +6,7 @@ import { createConversationNews } from "./conversation-news";
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
 export function registerAgentHostRequests(services: Services): void {
-  const { projectRoots, publishJobs, requireAgentHost, requireJobs } = services;
+  const { projectRoots, requireAgentHost, requireJobs } = services;
   const host = requireAgentHost;
 
   handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
@@ -22,15 +22,9 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {
     const roots = await projectRoots.loadProjects();
     if (!roots.some(({ id }) => id === rootId)) throw new Error("Rejected project update");
-    const status = await host().focusGrant(rootId);
-    publishJobs();
-    return status;
+    return host().focusGrant(rootId);
   });
-  handle(channels.AGENT_CLEAR_FOCUS_CHANNEL, ignored, async () => {
-    const status = await host().syncPrimary();
-    publishJobs();
-    return status;
-  });
+  handle(channels.AGENT_CLEAR_FOCUS_CHANNEL, ignored, () => host().syncPrimary());
 
   handle(channels.AGENT_SEND_CHANNEL, passOn, (payload) => host().send(payload));
   handle(channels.AGENT_FOLLOW_UP_CHANNEL, passOn, (payload) => host().followUp(payload));

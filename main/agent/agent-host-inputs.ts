@@ -100,6 +100,8 @@ export interface AgentHostInputs {
   /** The model that is chosen for a provider; empty when unknown. */
   modelFor?(providerId: string): string;
   emit(event: AgentEvent): void;
+  /** The window's panels are about another project now. */
+  onFocusChange?(): void;
   jobs?: JobsStore;
 
   attachments?: {

@@ -1,7 +1,10 @@
 import type { AgentHostInputs } from "./agent-host-inputs";
 
 /** The project that the window's panels are about. It does not decide where a turn runs. */
-export function createProjectFocus({ projects }: Pick<AgentHostInputs, "projects">) {
+export function createProjectFocus({
+  projects,
+  onFocusChange,
+}: Pick<AgentHostInputs, "projects" | "onFocusChange">) {
   let focusedRootId: string | null = null;
   let begun = 0;
   /** The request that has decided the focus. One that began before it comes too late. */
@@ -14,7 +17,9 @@ export function createProjectFocus({ projects }: Pick<AgentHostInputs, "projects
     const rootId = await find();
     if (own < decisive) return;
     decisive = own;
+    if (rootId === focusedRootId) return;
     focusedRootId = rootId;
+    onFocusChange?.();
   }
 
   const rootOpens = (rootId: string) => projects.resolveProjectPath({ rootId, relativePath: "" });

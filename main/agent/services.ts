@@ -26,8 +26,6 @@ export interface AgentServices {
   requireAgentHost: Lazy<AgentHost>;
   requireJobs: Lazy<JobsStore>;
   requireComposer: Lazy<ComposerSession>;
-  /** Shows every window the focused project's jobs. */
-  publishJobs(): void;
   /** Those that are gathered to be sent together. */
   sendAgentEvents(): void;
   emitAgentNotice(conversationId: string, notice: AgentNotice): void;
@@ -46,6 +44,7 @@ export function createAgentServices(services: Services): AgentServices {
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
 
   const whatIsNew = createJobsPublisher();
+  /** Shows every window the focused project's jobs. */
   function publishJobs() {
     void quietly(async () => {
       const news = whatIsNew(await requireJobs().list(focusedProjectId()));
@@ -62,6 +61,7 @@ export function createAgentServices(services: Services): AgentServices {
       projects: services.projectRoots,
       providers: agentProviders,
       jobs: requireJobs(),
+      onFocusChange: publishJobs,
       attachments: {
         preview: (...message) => requireComposer().preview(...message),
         commit: (message) => requireComposer().commit(message),
@@ -135,7 +135,7 @@ export function createAgentServices(services: Services): AgentServices {
 
   return {
     ...{ agentProviders, requireAppTree, requireAgentHost, requireJobs, requireComposer },
-    ...{ publishJobs, conversationProjectRoot, sendAgentEvents: letAllGo },
+    ...{ conversationProjectRoot, sendAgentEvents: letAllGo },
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),
     reconcileAppVantor: () => quietly(() => oneAtATime(putDocumentsInOrder)),

@@ -171,8 +171,12 @@ test("the chosen project keeps the focus until it is hidden or another one becom
   await addFolder("vantor:projects:add", "another");
   expect(focus()).toBe(chosen.id);
 
+  const turn = { conversationId: randomUUID(), providerId: "claude", model: "", title: "Tidy up" };
+  await services.requireJobs().begin({ ...turn, projectId: first.id });
   await ask("vantor:projects:setPrimary", { id: first.id });
   expect(focus()).toBe(first.id);
+  // The list of jobs is about the same project.
+  await expect.poll(() => JSON.stringify(received[2])).toContain('"title":"Tidy up"');
   await host.focusGrant(chosen.id);
   await ask("vantor:projects:setVisible", { id: chosen.id, visible: false });
   expect(focus()).toBe(first.id);
