@@ -59,4 +59,10 @@ test("a chat belongs to its own project and to those it names, also later", () =
   expect(names()).toEqual(["web", "api"]);
   filter.setSelected("api", false);
   expect(names()).toEqual(["web"]);
+  // What was no mention before is none when the text goes on, wherever it is taken up again.
+  chat.membershipText = "not docs, my-docs ".padEnd(100);
+  for (let length = 100; length < 140; length += 1) {
+    expect(names()).toEqual(["web"]);
+    chat.membershipText += " ";
+  }
 });

@@ -6,9 +6,11 @@ const LOOK_BACK = 100;
 export function mentionsProject(text: string, name: string, from = 0): boolean {
   const wanted = name.trim().toLocaleLowerCase();
   if (wanted === "") return false;
-  const start = Math.max(0, from - wanted.length - LOOK_BACK);
+  const first = Math.max(0, from - wanted.length);
+  const start = Math.max(0, first - LOOK_BACK);
   const lowered = text.slice(start).toLocaleLowerCase();
-  for (let at = lowered.indexOf(wanted); at >= 0; at = lowered.indexOf(wanted, at + 1)) {
+  let at = lowered.indexOf(wanted, first - start);
+  for (; at >= 0; at = lowered.indexOf(wanted, at + 1)) {
     const isWord =
       !WORD.test(characterBefore(lowered, at)) &&
       !WORD.test(characterAt(lowered, at + wanted.length));
