@@ -122,8 +122,11 @@ const PLANNING_TERMS = [
   /\bbreak\b[^.!?]*\binto\b/i,
 ];
 
-/** File names, paths and quoted texts: a plan named there is not what is to be changed. */
-const IDENTIFIER_TOKEN = /`[^`]*`|"[^"]*"|\S*\w[-_./\\]\w\S*/g;
+/**
+ * File names, paths and quoted texts: a plan named there is not what is to be changed. Looking for them
+ * from each letter on would take seconds in a pasted picture.
+ */
+const IDENTIFIER_TOKEN = /`[^`]*`|"[^"]*"|(?<![^\s`"])\S*\w[-_./\\]\w\S*/g;
 const PLAN_AS_OBJECT =
   /\b(?:plans|planning|planned|plan)(?:\s*(?:$|[,;:])|\s+(?:for|to|with|that|which|and|or|so|including|in|on|by|based|from|before|after|then|of|the|this|a|an|our|my|it|again|how|out|what|why|when|where)\b)/i;
 
