@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type ChatStage, chatId, openChatStage, status } from "./chat-stage";
+import { type ChatStage, chatId, openChatStage, status, stored } from "./chat-stage";
 
 let stage: ChatStage;
 let digit = 0;
@@ -204,6 +204,28 @@ test("links in a reply open files and the web, and the window stays where it is"
   expect(page.url()).toBe("https://vantor.internal/");
   expect(await page.locator(".agent-output :is(script, img)").count()).toBe(0);
   expect(await page.textContent(".agent-output")).not.toMatch(/evil|script/);
+});
+
+test("the files that an agent names are those of its chat's project", async () => {
+  const { main, page } = stage;
+  for (const projectId of ["lib", "shop"]) {
+    main.history = { activeId: id, conversations: [stored(id, { projectId })] };
+    await stage.hear(id, "status", "Provider running");
+    await stage.event({
+      ...{ conversationId: id, kind: "activity" },
+      activity: { op: "acp_paths", paths: ["src/a.ts"] },
+    });
+    await stage.hear(id, "status", "Completed");
+    const opened = async () => {
+      await page.click("#agent-changed-files button");
+      return stage.told();
+    };
+    await expect.poll(opened).toContainEqual(["open", projectId, "src/a.ts", "a.ts", undefined]);
+    await stage.hear(id, "text", `\nSee src/${projectId}.ts\n`);
+    await page.click(`.agent-file-link >> text=${projectId}.ts`);
+    const file = [projectId, `src/${projectId}.ts`, `${projectId}.ts`, undefined];
+    await expect.poll(stage.told).toContainEqual(["open", ...file]);
+  }
 });
 
 test("copies replies as they were written", async () => {

@@ -22,8 +22,8 @@ const MOUNT = `
   const tell = (what) => (...details) => { told.push([what, ...details]); };
   window.chat = mountAgent(findAgentParts(), {
     filePaths: createFilePathActions({
-      resolve: async (paths) => paths.map((path) => path.startsWith("src/")
-        ? { status: "file", rootId: "root", relativePath: path, name: path.split("/").at(-1), absolutePath: "/" + path }
+      resolve: async (paths, rootId = "root") => paths.map((path) => path.startsWith("src/")
+        ? { status: "file", rootId, relativePath: path, name: path.split("/").at(-1), absolutePath: "/" + path }
         : { status: "missing" }),
       open: async (...file) => told.push(["open", ...file]),
       copyPath: async () => {}, copyText: async () => {}, reveal: async () => {},

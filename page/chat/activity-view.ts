@@ -17,6 +17,7 @@ export interface ActivityParts {
 /** What the strip between thread and composer tells of the shown chat. */
 export interface ShownActivity {
   activity: AgentActivity;
+  projectId: string | null;
   /** Stands there while no turn has begun. */
   statusText: string;
 }
@@ -24,9 +25,14 @@ export interface ShownActivity {
 /** What the agent does at the moment, for how long, and which files it has changed. */
 export function createActivityView(parts: ActivityParts, files?: ReportedFileActions) {
   let shown: ShownActivity | undefined;
+  /** Where the changed files lie. */
+  let projectId: string | null | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
 
   function show(next: ShownActivity | undefined) {
+    // The same paths are other files there.
+    if (next?.projectId !== projectId) parts.changedFiles.replaceChildren();
+    projectId = next?.projectId;
     shown = next;
     const activity = next?.activity;
     const isVisible = activity?.visible ?? false;
@@ -43,7 +49,8 @@ export function createActivityView(parts: ActivityParts, files?: ReportedFileAct
     }
     parts.changedCount.textContent = `${changed.length} ${changed.length === 1 ? "file" : "files"} changed`;
     parts.changedCaption.textContent = `Changed files (provider reported): ${changed.length}`;
-    setRows(parts.changedFiles, changed, () => changedFileEntries(changed, files));
+    const rootId = projectId ?? undefined;
+    setRows(parts.changedFiles, changed, () => changedFileEntries(changed, files, rootId));
     showElapsed();
 
     clearInterval(timer);

@@ -38,11 +38,14 @@ export function createFilePathActions(deps: FilePathActionDeps) {
   const files = createReportedFiles(deps.resolve);
   const targets = new WeakMap<Element, Target>();
 
-  /** Turns the paths in rendered text into links, at once or as soon as their files are found. */
-  function decorate(host: HTMLElement): void {
+  /**
+   * Turns the paths in rendered text into links, at once or as soon as their files are found. They are
+   * looked for in the preferred project first.
+   */
+  function decorate(host: HTMLElement, preferRootId?: string): void {
     const missing = new Set<string>();
     const fileFor = (path: string): ReportedFile | undefined => {
-      const answer = files.known(path);
+      const answer = files.known(path, preferRootId);
       if (!answer) missing.add(path);
       return answer?.status === "file" ? answer : undefined;
     };
@@ -55,9 +58,9 @@ export function createFilePathActions(deps: FilePathActionDeps) {
     for (const text of textsIn(host)) linkPaths(text, fileFor);
 
     if (missing.size === 0) return;
-    const answers = [...missing].map((path) => files.ask(path));
+    const answers = [...missing].map((path) => files.ask(path, preferRootId));
     void Promise.all(answers).then(() => {
-      if (host.isConnected) decorate(host);
+      if (host.isConnected) decorate(host, preferRootId);
     });
   }
 

@@ -48,7 +48,7 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
     },
     onLink: openWebLink,
     onDrawn(part) {
-      filePaths?.decorate(part);
+      filePaths?.decorate(part, shown?.projectId ?? undefined);
       if (drawing === live) announce(part.textContent ?? "");
     },
   };

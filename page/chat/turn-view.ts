@@ -51,7 +51,7 @@ export function createTurnView(
       else if (!actions.isConnected) {
         wrap.append(actions);
         // The agent may have written files after it had named them.
-        filePaths?.decorate(output);
+        filePaths?.decorate(output, chat.projectId ?? undefined);
       }
     },
     finish: reply.finish,
