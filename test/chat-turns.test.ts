@@ -175,6 +175,20 @@ test("the files of a message that no agent got wait for the next one", async () 
   await expect.poll(() => stage.look()).toMatchObject({ draft: "", tiles: ["notes.txt"] });
 });
 
+test("a file that was added to a held message goes out with it", async () => {
+  const { main, page } = stage;
+  main.answers["vantor:composer:pick"] = () => [file];
+  main.answers["vantor:agent:send"] = () => status(id, { safeguard: "blocked" });
+  main.answers["vantor:agent:safeguard-continue"] = () => status(id, { state: "running" });
+  await stage.type("Hi");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => stage.look()).toMatchObject({ isHeld: true });
+  await page.click("#agent-attach");
+  await expect.poll(() => stage.look()).toMatchObject({ tiles: ["notes.txt"] });
+  await page.click("#agent-safeguard-continue");
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: ["> Hi"], tiles: [] });
+});
+
 test("messages that are refused while the user writes on come back one after the other", async () => {
   const { main, page } = stage;
   let refuse = () => {};

@@ -181,7 +181,9 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   async function continueHeld(): Promise<void> {
     const { held, current: chat } = panel;
     if (!held || !chat || held.conversationId !== chat.id) return;
-    const { conversationId, mode, text } = held;
+    const { conversationId, mode, text, submitted } = held;
+    // Files may have been added since then, or taken away.
+    if (submitted) submitted.attachments = panel.attachments;
     heldTurns.clear();
     await deliver(chat, held, () => vantor.agent.safeguardContinue({ conversationId, mode, text }));
   }
