@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { ConversationTurn } from "../common/conversations";
 import { chatId, openChatStage, status, stored } from "./chat-stage";
 
 const [a, b, c] = ["a", "b", "c"].map(chatId) as [string, string, string];
@@ -159,6 +160,43 @@ test("a reply that was begun in another window is shown once", async () => {
     .poll(look)
     .toMatchObject({ transcript: ["> Go", "One The password is x Two"], canStop: false });
 });
+
+const said = (text: string) => ({ role: "user", text }) as const;
+
+test.each([
+  ["a new", chatId("e"), [], [said("One")]],
+  ["a known", b, [said("Hello")], [said("Hello"), said("One"), said("Two")]],
+] as const)(
+  "of two quick messages from another window in %s chat, both are there in the end",
+  async (_which, id, before, meanwhile) => {
+    const { main, page, sent, hear, look } = await openList();
+    const others = main.history.conversations.filter((each) => each.id !== id);
+    const withTurns = (turns: ConversationTurn[], outcome: "completed" | null) => ({
+      activeId: a,
+      conversations: [...others, stored(id, { turns, outcome })],
+    });
+    const reads = () => sent.filter(({ channel }) => channel === "vantor:agent:history").length;
+    const readsBefore = reads();
+    let answer = () => {};
+    const history = new Promise((resolve) => {
+      answer = () => resolve(withTurns([...meanwhile], null));
+    });
+    main.answers["vantor:agent:history"] = () => history;
+    for (const text of ["Turn accepted", "Provider running"]) await hear(id, "status", text);
+    await expect.poll(reads).toBe(readsBefore + 1);
+    await hear(id, "status", "Turn accepted");
+    answer();
+    await page.click(`[data-conversation-id="${id}"]`);
+    await hear(id, "status", "Provider running");
+    await hear(id, "text", "Reply");
+    const reply = { role: "assistant", text: "Reply\n" } as const;
+    main.history = withTurns([...before, said("One"), said("Two"), reply], "completed");
+    delete main.answers["vantor:agent:history"];
+    await hear(id, "status", "Completed");
+    const messages = [...before, said("One"), said("Two")].map(({ text }) => `> ${text}`);
+    await expect.poll(look).toMatchObject({ transcript: [...messages, "Reply"] });
+  },
+);
 
 test("marks what happens in other chats until the user has seen it", async () => {
   const { page, hear, marks, look } = await openList();

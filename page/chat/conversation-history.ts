@@ -78,12 +78,20 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     });
   }
 
-  /** What is drawn already stays as it is. Of a chat that only events have told of, much is missing. */
-  function fill(chat: ChatState, { turns }: ConversationView) {
+  /**
+   * What is drawn already stays as it is. Of a chat that only events have told of, much is missing, and
+   * a message from another window may be when the next one followed at once.
+   */
+  function fill(chat: ChatState, { turns, outcome }: ConversationView) {
     const heard = chat.turns;
-    if (heard.some(({ message }) => message)) return;
+    const messages = heard.filter(({ message }) => message).length;
+    const isOver = outcome !== null && !chat.running && !chat.followUpPending;
+    const isWhole = messages >= turns.filter(({ role }) => role === "user").length;
+    if (messages > 0 && (isWhole || !isOver)) return;
     Object.assign(chat, { turns: [], asleep: turns, activeTurn: null, lastDay: null });
     if (chat === panel.current) wakeTurns(chat);
+    // All of it was written down with the end of the turn.
+    if (isOver) return;
     for (const { output, subagents } of heard) {
       for (const line of subagents) showSubagent(chat, line);
       if (output === "") continue;
@@ -130,7 +138,8 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const history = await vantor.agent.history().catch(() => undefined);
     const stored = history?.conversations.find(({ id }) => id === chat.id);
     const message = stored?.turns.findLast(({ role }) => role === "user");
-    if (message) nameTurn(chat, turn, message.text);
+    // It may be the next one's already. Then the history fills in this one in the end.
+    if (message && turn === chat.turns.at(-1)) nameTurn(chat, turn, message.text);
     hooks.redraw();
   }
 
