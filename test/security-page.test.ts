@@ -197,6 +197,18 @@ test("a secret in use is deleted only after a tick, and never moved", async () =
   ]);
 });
 
+test("a double click opens one dialog", async () => {
+  const { page } = await openSecurity("unlocked", [secret("key")]);
+  await page.getByRole("button", { name: "Delete" }).evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
+  await page.getByText("Delete key from the vault?").first().waitFor();
+  // Answered after whatever the clicks have asked for.
+  await page.evaluate("vantor.keyring.dependents({ name: 'key', scope: 'global' })");
+  expect(await page.getByText("Delete key from the vault?").count()).toBe(1);
+});
+
 test("secrets of projects that are gone have a tab of their own", async () => {
   const { page } = await openSecurity("unlocked", [secret("old", "gone"), secret("new", BANK)]);
   await page.getByRole("tab", { name: "Unavailable projects" }).click();

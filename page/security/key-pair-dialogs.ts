@@ -11,6 +11,7 @@ import {
 import { el } from "../shell/element";
 import { caption, type FormDialog, labelled, openFormDialog } from "./form-dialog";
 import { deleteWarning, type KeyringProject, moveBlockedText } from "./key-pair-texts";
+import { createOneAtATime } from "./one-at-a-time";
 
 export interface KeyPairDialogsInput {
   host: HTMLElement;
@@ -209,7 +210,14 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
     });
   }
 
-  return { openAdd, openReplace, openEdit, openTransfer, openDelete };
+  // These ask the keyring first: a second click meanwhile would open a second dialog.
+  const oneAtATime = createOneAtATime();
+  return {
+    ...{ openAdd, openReplace, openEdit },
+    openTransfer: (...transfer: Parameters<typeof openTransfer>) =>
+      oneAtATime(() => openTransfer(...transfer)),
+    openDelete: (entry: KeyringEntry) => oneAtATime(() => openDelete(entry)),
+  };
 }
 
 /** Connections that can't be told count as none here; the keyring looks again for itself. */
