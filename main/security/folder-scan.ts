@@ -107,7 +107,7 @@ async function scanFile(
 }
 
 /** A detector's hit as the user sees it. */
-export function toSafeguardFinding(path: string, finding: DetectorFinding): SafeguardFinding {
+function toSafeguardFinding(path: string, finding: DetectorFinding): SafeguardFinding {
   const { detector_id, redacted_preview, content_hash, line } = finding;
   return {
     path,

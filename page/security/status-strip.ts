@@ -15,7 +15,7 @@ type BrokerFacts = Pick<
 
 const POLL_MS = 1000;
 
-export function brokerStripPresentation(facts: BrokerFacts) {
+function brokerStripPresentation(facts: BrokerFacts) {
   if (!facts.keyringUnlocked) {
     const tooltip = "Vantor Broker is locked. Open Security to unlock the App Keyring.";
     return { tone: "locked", label: "Vantor Broker Locked", tooltip };
