@@ -60,6 +60,37 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   ]);
 });
 
+test("a late answer about one project's access does not show in the dialog of another", async () => {
+  const answers: (() => void)[] = [];
+  const status = (id: string, write: string) => ({
+    ...{ projectId: id, projectName: id, projectPath: `/${id}`, read: "always-allow", write },
+  });
+  const { page } = await open(
+    `import { installProjectAccess } from "./files/access-prompts";
+     window.manage = installProjectAccess().manage;`,
+    {
+      "vantor:project-access:status": ({ id }: { id: string }) => status(id, "always-allow"),
+      "vantor:project-access:revoke": async ({ id, capability }: Record<string, string>) => {
+        await new Promise<void>((resolve) => answers.push(resolve));
+        if (capability === "read") throw new Error("EACCES");
+        return status(id ?? "", "not-allowed");
+      },
+    },
+  );
+  const manager = page.locator("#project-access-manager");
+  await page.evaluate("manage({ id: 'shop' })");
+  await page.click("text=Revoke Write");
+  await page.click("text=Revoke Read");
+  await expect.poll(() => answers.length).toBe(2);
+  await page.click("#project-access-manager >> text=Close");
+  await page.evaluate("manage({ id: 'blog' })");
+  const shown = await manager.innerText();
+  for (const answer of answers) answer();
+  // Answers come in order: this one after the two that were held back.
+  await page.evaluate("vantor.projects.accessStatus({ id: 'blog' })");
+  expect(await manager.innerText()).toBe(shown);
+});
+
 const HANDBOOK = "aaaaaaaa-0000-4000-8000-000000000000";
 
 test("knowledge files stay in step with the disk, also in the editor", async () => {

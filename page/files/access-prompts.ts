@@ -103,12 +103,16 @@ function installManager(dialog: HTMLDialogElement) {
   }
 
   async function revoke(button: HTMLButtonElement) {
+    const id = projectId;
     const capability = button.value as ProjectCapability;
     button.disabled = true;
     fields.error.textContent = "";
     try {
-      paint(await projects.revokeAccess({ id: projectId, capability }));
+      const status = await projects.revokeAccess({ id, capability });
+      // Turns are stopped first: by now the dialog may be about another project.
+      if (id === projectId) paint(status);
     } catch {
+      if (id !== projectId) return;
       fields.error.textContent = `Could not revoke ${capability} access.`;
       button.disabled = false;
     }
