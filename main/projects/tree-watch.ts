@@ -77,7 +77,8 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
       left: false,
     };
     folder.watcher = startWatcher(folder);
-    toRead.push({ folder, isNew });
+    // Past the limit nothing further down would be watched either: there only news is read.
+    if (folder.watcher || isNew) toRead.push({ folder, isNew });
     if (readers < READERS) void readFolders();
     return folder;
   }
