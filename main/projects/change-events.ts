@@ -2,17 +2,21 @@ import { FS_CHANGED_CHANNEL, KNOWLEDGE_CHANGED_CHANNEL } from "../../bridge/chan
 import { type FilesystemRootSignal, MAX_CHANGED_SOURCES } from "../../common/filesystem-events";
 import type { Desktop, DesktopWindow } from "../../desktop/desktop";
 import type { BatchedChange } from "./change-batch";
-import { type GrantedFolders, routeFilesystemChanges } from "./watch-routes";
+import { changedFolderIds, changesInProjects, type GrantedFolders } from "./watch-routes";
 
-/** Each window hears of what changed, but for what its own page did. */
+/**
+ * Each window hears of what changed, but for what its own page did to a project: that is in its file
+ * tree already. A knowledge folder may lie inside the project, and is shown in another place.
+ */
 export function announceChanges(
   { windows }: Pick<Desktop, "windows">,
   batch: readonly BatchedChange[],
-  granted: GrantedFolders,
+  { projects, knowledge }: GrantedFolders,
 ): void {
+  const sourceIds = changedFolderIds(batch, knowledge);
   for (const window of windows()) {
     const others = batch.filter(({ madeBy }) => madeBy !== window.pageId);
-    const { changes, sourceIds } = routeFilesystemChanges(others, granted);
+    const changes = changesInProjects(others, projects);
     if (changes.length > 0) window.send(FS_CHANGED_CHANNEL, { changes });
     sendKnowledge(window, sourceIds);
   }

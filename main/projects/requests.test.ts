@@ -158,6 +158,17 @@ test("a window does not hear of its own changes, the others do", async () => {
   await expect(opening).rejects.toThrow("The action could not be completed.");
 });
 
+test("knowledge inside a project follows also what the window did to the project", async () => {
+  mkdirSync(join(base, "shop/docs"), { recursive: true });
+  const { id: rootId } = await addFolder("vantor:projects:add", "shop");
+  const { id } = await addFolder("vantor:knowledge:add", "shop/docs");
+  await ask("vantor:files:create", {
+    ...{ rootId, parentRelativePath: "docs", name: "new.md", directory: false },
+  });
+  const told = ["vantor:knowledge:changed", { sourceIds: [id] }];
+  await expect.poll(() => received[1], { timeout: 5000 }).toContainEqual(told);
+});
+
 test("the chosen project keeps the focus until it is hidden or another one becomes primary", async () => {
   const first = await addFolder("vantor:projects:add", "first");
   const chosen = await addFolder("vantor:projects:add", "chosen");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { outermostFolders, routeFilesystemChanges } from "./watch-routes";
+import { changedFolderIds, changesInProjects, outermostFolders } from "./watch-routes";
 
 const granted = {
   projects: [
@@ -18,16 +18,14 @@ test("watches each tree once, from its outermost folder", () => {
 });
 
 test("tells every folder about the changes inside it, in its own terms", () => {
-  const change = (path: string) => ({ path, kind: "change" as const });
   const paths = ["/code/app/packages/ui/a.ts", "/code/app/packages/ui", "/code/app/docs/b.md"];
-  expect(routeFilesystemChanges(paths.map(change), granted)).toEqual({
-    changes: [
-      { rootId: "inner", kind: "change", relativePath: "a.ts" },
-      { rootId: "app", kind: "change", relativePath: "packages/ui/a.ts" },
-      { rootId: "inner", kind: "change", relativePath: "" },
-      { rootId: "app", kind: "change", relativePath: "packages/ui" },
-      { rootId: "app", kind: "change", relativePath: "docs/b.md" },
-    ],
-    sourceIds: ["docs"],
-  });
+  const changes = paths.map((path) => ({ path, kind: "change" as const }));
+  expect(changesInProjects(changes, granted.projects)).toEqual([
+    { rootId: "inner", kind: "change", relativePath: "a.ts" },
+    { rootId: "app", kind: "change", relativePath: "packages/ui/a.ts" },
+    { rootId: "inner", kind: "change", relativePath: "" },
+    { rootId: "app", kind: "change", relativePath: "packages/ui" },
+    { rootId: "app", kind: "change", relativePath: "docs/b.md" },
+  ]);
+  expect(changedFolderIds(changes, granted.knowledge)).toEqual(["docs"]);
 });

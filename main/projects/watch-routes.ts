@@ -25,22 +25,27 @@ export function outermostFolders({ projects, knowledge }: GrantedFolders): strin
   );
 }
 
-/** Tells every project about the changes inside it, in its own terms, and names the knowledge. */
-export function routeFilesystemChanges(
+/** Tells every project about the changes inside it, in its own terms. */
+export function changesInProjects(
   changes: readonly EntryChange[],
-  { projects, knowledge }: GrantedFolders,
-): { changes: FilesystemChange[]; sourceIds: string[] } {
-  return {
-    changes: changes.flatMap(({ path, kind }) =>
-      projects.flatMap(({ id, path: folder }) => {
-        const relativePath = pathBelow(folder, path);
-        return relativePath === undefined ? [] : [{ rootId: id, kind, relativePath }];
-      }),
-    ),
-    sourceIds: knowledge
-      .filter((source) => changes.some(({ path }) => pathBelow(source.path, path) !== undefined))
-      .map(({ id }) => id),
-  };
+  projects: readonly GrantedFolder[],
+): FilesystemChange[] {
+  return changes.flatMap(({ path, kind }) =>
+    projects.flatMap(({ id, path: folder }) => {
+      const relativePath = pathBelow(folder, path);
+      return relativePath === undefined ? [] : [{ rootId: id, kind, relativePath }];
+    }),
+  );
+}
+
+/** The ids of the folders in which something changed. */
+export function changedFolderIds(
+  changes: readonly EntryChange[],
+  folders: readonly GrantedFolder[],
+): string[] {
+  return folders
+    .filter((folder) => changes.some(({ path }) => pathBelow(folder.path, path) !== undefined))
+    .map(({ id }) => id);
 }
 
 /** A slash path; empty for the folder itself. Plain text work, since bursts bring many thousands. */
