@@ -90,9 +90,9 @@ test("a flood of questions reaches the windows in a few lists", async () => {
     void services.approvals.request({ ...request, preview: `${count}` }, 10_000, all.signal);
     if (count % 100 === 0) await new Promise(setImmediate);
   }
-  await vi.waitFor(() => expect(lists().at(-1)?.[1]).toHaveLength(before + 500));
+  await expect.poll(() => lists().at(-1)?.[1]).toHaveLength(before + 500);
   all.abort();
-  await vi.waitFor(() => expect(lists().at(-1)?.[1]).toHaveLength(before));
+  await expect.poll(() => lists().at(-1)?.[1]).toHaveLength(before);
   expect(lists().length).toBeLessThan(50);
 });
 
@@ -162,11 +162,8 @@ test("scans the granted folders anew when the safeguard changes", async () => {
   writeFileSync(join(project, "a.env"), `API_KEY=${liveValue}`);
   await services.projectRoots.addProjectRoot(project);
   await ask("vantor:safeguard-scope:rescan", {});
-  await vi.waitFor(async () =>
-    expect(await ask("vantor:safeguard-scope:summary")).toMatchObject({ fileCount: 1 }),
-  );
+  const summary = () => ask("vantor:safeguard-scope:summary");
+  await expect.poll(summary).toMatchObject({ fileCount: 1 });
   await ask("vantor:security:safeguard-set", { enabled: false });
-  await vi.waitFor(async () =>
-    expect(await ask("vantor:safeguard-scope:summary")).toMatchObject({ visible: false }),
-  );
+  await expect.poll(summary).toMatchObject({ visible: false });
 });

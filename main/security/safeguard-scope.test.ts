@@ -50,7 +50,7 @@ function host(roots: string[], userDataRoot = temporaryFolder()) {
   async function rescan() {
     const before = published;
     await scope.rescanAll();
-    await vi.waitFor(() => expect(published).toBe(before + 1 + roots.length));
+    await expect.poll(() => published).toBe(before + 1 + roots.length);
     return scope
       .state()
       .reports.flatMap(({ scan }) => scan.findings.map(({ path, line }) => `${path}:${line}`))
