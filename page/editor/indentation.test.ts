@@ -1,6 +1,7 @@
-import { Text } from "@codemirror/state";
+import { EditorState, Text } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
-import { indentUnitOf } from "./indentation";
+import { indentUnitOf, tabKey } from "./indentation";
 
 test.each([
   ["two spaces", "a {\n  b {\n    c\n  }\n}", "  "],
@@ -10,4 +11,16 @@ test.each([
   ["nothing", "a\nb", "  "],
 ])("finds that a file is indented with %s", (_case, text, unit) => {
   expect(indentUnitOf(Text.of(text.split("\n")))).toBe(unit);
+});
+
+test("Tab fills up to the next step, and what is typed then comes behind it", () => {
+  let state = EditorState.create({ doc: "a", selection: { anchor: 1 } });
+  const dispatch = (transaction: { state: EditorState }) => {
+    state = transaction.state;
+  };
+  for (const letter of ["b", "c"]) {
+    tabKey.run?.({ state, dispatch } as unknown as EditorView);
+    dispatch(state.update(state.replaceSelection(letter)));
+  }
+  expect(state.doc.toString()).toBe("a b c");
 });

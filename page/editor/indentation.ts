@@ -1,6 +1,6 @@
 import { indentLess, indentMore } from "@codemirror/commands";
 import { indentUnit } from "@codemirror/language";
-import { countColumn, type StateCommand, type Text } from "@codemirror/state";
+import { countColumn, EditorSelection, type StateCommand, type Text } from "@codemirror/state";
 import type { KeyBinding } from "@codemirror/view";
 
 const LINES_LOOKED_AT = 1000;
@@ -35,7 +35,7 @@ const indentAtCaret: StateCommand = ({ state, dispatch }) => {
     const insert = unit === "\t" ? unit : " ".repeat(unit.length - (column % unit.length));
     return {
       changes: { from: range.from, insert },
-      range: range.extend(range.from + insert.length, range.from + insert.length),
+      range: EditorSelection.cursor(range.from + insert.length),
     };
   });
   dispatch(state.update(change, { scrollIntoView: true, userEvent: "input.indent" }));
