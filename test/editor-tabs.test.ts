@@ -64,3 +64,17 @@ test("the tab row is worked by keyboard", async () => {
   await page.waitForFunction(() => document.querySelectorAll(".editor-tab").length === 1);
   expect(await texts()).toEqual(["28"]);
 });
+
+test("leaving moves nothing behind a question that stands", async () => {
+  const { page, openFile, tabs, texts, call } = await openEditorStage({ a: "1", b: "2" });
+  for (const file of ["a", "b"]) {
+    await openFile(file);
+    await page.keyboard.type("unsaved ");
+  }
+  await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
+  await page.waitForSelector("text=Discard unsaved changes to b?");
+  expect(await call("confirmLeaving", "quit")).toBe(false);
+  expect(await texts()).toEqual(["unsaved 2"]);
+  await page.click("#vantor-confirm-accept");
+  await expect.poll(tabs).toEqual(["a, modified"]);
+});

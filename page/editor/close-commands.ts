@@ -1,5 +1,5 @@
 import type { Text } from "@codemirror/state";
-import { askConfirm } from "../shell/dialogs";
+import { askConfirm, isConfirmAsked } from "../shell/dialogs";
 import { isUntitled } from "./document-session";
 import type { EditorArea } from "./editor-area";
 import { withoutClosedTab } from "./split-groups";
@@ -79,6 +79,8 @@ export function createCloseCommands(area: EditorArea) {
       hasUnsavedText(tab) && texts.get(tab) !== tab.session.current.doc;
     await savesSettled(tabs.all);
     for (let tab = tabs.all.find(isAtRisk); tab; tab = tabs.all.find(isAtRisk)) {
+      // It may be about the tab that is seen.
+      if (isConfirmAsked()) return false;
       area.select(tab);
       texts.set(tab, tab.session.current.doc);
       if (await confirmDiscard(tab)) continue;

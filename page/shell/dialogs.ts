@@ -26,11 +26,17 @@ type ChoiceSearch = (query: string) => Promise<ChoiceOption[]>;
 const MAX_QUERY_LENGTH = 80;
 
 let confirm: typeof askConfirm | undefined;
+let isConfirmOpen = () => false;
 let choose: typeof askChoice | undefined;
 
 /** False also while another question stands. */
 export async function askConfirm(message: string, acceptLabel: string): Promise<boolean> {
   return (await confirm?.(message, acceptLabel)) ?? false;
+}
+
+/** Until it is answered, no other can be asked. */
+export function isConfirmAsked(): boolean {
+  return isConfirmOpen();
 }
 
 /** Answers the chosen option's id. With `search`, letters typed in the dialog look for others. */
@@ -44,6 +50,7 @@ export async function askChoice(
 
 export function installConfirm({ dialog, message, cancel, accept }: ConfirmElements): void {
   const question = createModalQuestion<boolean>(dialog);
+  isConfirmOpen = question.isOpen;
   accept.addEventListener("click", () => question.close(true));
   cancel.addEventListener("click", () => question.close(false));
 
