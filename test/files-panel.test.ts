@@ -274,6 +274,26 @@ test("keeps the keyboard when a project is hidden and shown again", async () => 
   expect(await hasTreeFocus()).toBe(true);
 });
 
+test("keeps the keyboard when the only project is hidden, and when it is removed", async () => {
+  const { page } = await openFilesStage([app], source(), {
+    "vantor:projects:setVisible": ({ visible }: { visible: boolean }) => [{ ...app, visible }],
+    "vantor:projects:remove": () => [],
+  });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.click("role=menuitem[name=Hide]");
+  await page.waitForSelector("#manage button");
+  expect(await focused()).toContain("app");
+
+  await page.keyboard.press("Enter");
+  await page.click("role=menuitem[name=Show]");
+  await page.click("#tree >> text=app", { button: "right" });
+  await page.click("role=menuitem[name=Remove]");
+  await page.click("#vantor-confirm-accept");
+  await page.waitForSelector("#files-empty button");
+  expect(await focused()).toBe("Open Project Folder");
+});
+
 test("tells a failure in its line until the next action", async () => {
   const { page } = await openFilesStage([app], source(), {
     "vantor:files:copy-path": () => {

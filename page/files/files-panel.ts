@@ -98,8 +98,15 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     );
     parts.filterClear.hidden = parts.filter.value === "";
     parts.empty.hidden = state.projects.length > 0;
+    const losesFocus = !hasTree && parts.tree.contains(document.activeElement);
     parts.tree.hidden = !hasTree;
     showList(listed);
+    if (losesFocus) {
+      [parts.manage, parts.empty]
+        .find(({ hidden }) => !hidden)
+        ?.querySelector("button")
+        ?.focus();
+    }
     paintGitSummary();
     const roots = visible.map(({ id, name }) => ({ id, name, note: noteFor(id) }));
     const rows = hasTree ? filterRows(treeRows(roots, listings), query) : [];
