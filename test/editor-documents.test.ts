@@ -123,6 +123,31 @@ test("a file that is read late leaves the keyboard to whoever types or went else
   expect(await page.innerText(".cm-content")).toBe("later");
 });
 
+test("a knowledge file that is read late takes no text from whoever types", async () => {
+  const { page, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
+  await openFile("a.txt");
+  await page.evaluate(() => {
+    const { editor } = globalThis as unknown as { editor: Editor };
+    const document = {
+      text: "intro",
+      byteLength: 5,
+      revision: "",
+      newline: "lf",
+      bom: false,
+    } as const;
+    const file = { rootId: "grant", relativePath: "intro.md", name: "intro.md", document };
+    const reading = new Promise<typeof file>((resolve) => {
+      addEventListener("read", () => resolve(file), { once: true });
+    });
+    editor.openReadOnlyDocument({ id: "handbook", relativePath: "intro.md" }, reading);
+  });
+  await page.keyboard.type("in one ");
+  await page.evaluate(() => dispatchEvent(new Event("read")));
+  await expect.poll(tabs).toEqual(["a.txt, modified", "intro.md"]);
+  await page.keyboard.type("piece ");
+  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+});
+
 test("a save means the pane that was typed in, and no success hides a failure", async () => {
   const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a", "b.txt": "b" });
   for (const file of ["b.txt", "a.txt"]) await openFile(file);

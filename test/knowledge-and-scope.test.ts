@@ -105,7 +105,7 @@ test("knowledge files stay in step with the disk, also in the editor", async () 
         { empty: get("knowledge-empty"), list: get("knowledge-list"), error: get("knowledge-error") },
         {
           onChange: () => undefined,
-          openFile: ({ name }) => shown.push("open " + name),
+          openFile: async (_file, reading) => shown.push("open " + (await reading).name),
           hasOpenFile: () => true,
           refreshOpenFile: (_id, path, document) => shown.push(path + " is " + (document?.text ?? "gone")),
         },

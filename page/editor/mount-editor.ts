@@ -63,7 +63,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   const saving = createSaveCommands(area);
   const splits = createSplitCommands(area);
   const disk = createDiskChanges(area);
-  const readOnly = createReadOnlyTabs(area);
+  const readOnly = createReadOnlyTabs(area, opening);
   const navigation = createNavigateCommands(area, opening);
   const diagrams = createDiagramTabs(area, opening);
 

@@ -6,6 +6,7 @@ import {
   untitledIdentity,
 } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import type { EditorTab } from "./tab-list";
 
 export type OpenCommands = ReturnType<typeof createOpenCommands>;
 
@@ -25,16 +26,16 @@ export function createOpenCommands(area: EditorArea) {
     return () => [asked, typed, tabs.active].every((now, at) => now === before[at]);
   }
 
-  /**
-   * Shows a document that was read. It may have been opened in the meantime. Whoever has turned to
-   * something else keeps the keyboard there and finds the document among the tabs.
-   */
-  function openLoaded(identity: DocumentIdentity, opened: OpenedDocument, isAwaited = true) {
-    const known = tabs.find(identity);
-    const tab = known ?? area.makeTab(sessionFromOpen(identity, opened));
-    if (!known) tabs.add(tab);
+  /** Whoever has turned to something else stays there and finds the document among the tabs. */
+  function showLoaded(tab: EditorTab, isAwaited: boolean) {
+    if (!tabs.all.includes(tab)) tabs.add(tab);
     if (isAwaited || !tabs.active) area.select(tab);
     else area.render();
+  }
+
+  /** Shows a document that was read. It may have been opened in the meantime. */
+  function openLoaded(identity: DocumentIdentity, opened: OpenedDocument, isAwaited = true) {
+    showLoaded(tabs.find(identity) ?? area.makeTab(sessionFromOpen(identity, opened)), isAwaited);
     if (isAwaited) area.focus();
   }
 
@@ -82,6 +83,7 @@ export function createOpenCommands(area: EditorArea) {
 
   return {
     askForDocument,
+    showLoaded,
     openLoaded,
     /** True when the file is what the user sees now. */
     async openGrantedFile(rootId: string, relativePath: string, name: string): Promise<boolean> {

@@ -1,16 +1,18 @@
 import type { OpenedDocument } from "../../common/documents";
-import { type DocumentIdentity, sessionFromOpen } from "./document-session";
+import type { KnowledgeFileRef, KnowledgeOpenResult } from "../../common/knowledge";
+import { sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import type { OpenCommands } from "./open-commands";
 
 /** Of a text that belongs to no file. */
 export const NO_REVISION = "0".repeat(64);
 
 /** Texts that are shown and never edited: plans, diffs and the files of knowledge folders. */
-export function createReadOnlyTabs(area: EditorArea) {
+export function createReadOnlyTabs(area: EditorArea, { askForDocument, showLoaded }: OpenCommands) {
   const { tabs, panes } = area;
 
-  function show(identity: DocumentIdentity, opened: Parameters<typeof sessionFromOpen>[1]) {
-    area.add(area.makeTab(sessionFromOpen(identity, opened), { readOnly: true }));
+  function makeTab(...document: Parameters<typeof sessionFromOpen>) {
+    return area.makeTab(sessionFromOpen(...document), { readOnly: true });
   }
 
   return {
@@ -23,18 +25,16 @@ export function createReadOnlyTabs(area: EditorArea) {
         area.select(known);
         // Another text, although it goes by the same name: it is read from its start.
         panes.primary.view?.dispatch({ selection: { anchor: 0 }, scrollIntoView: true });
-      } else show(identity, shown);
+      } else area.add(makeTab(identity, shown));
     },
+    /** Of a knowledge file that is being read. */
     async openReadOnlyDocument(
-      rootId: string,
-      relativePath: string,
-      name: string,
-      opened: OpenedDocument,
+      { id, relativePath }: KnowledgeFileRef,
+      reading: Promise<KnowledgeOpenResult>,
     ): Promise<void> {
-      const identity = { rootId, relativePath, name };
-      const known = tabs.find(identity);
-      if (known) area.select(known);
-      else show(identity, opened);
+      const isAwaited = askForDocument(`${id}/${relativePath}`);
+      const { document, ...identity } = await reading;
+      showLoaded(tabs.find(identity) ?? makeTab(identity, document), isAwaited());
     },
     hasOpenDocument: (rootId: string, relativePath: string): boolean =>
       tabs.find({ rootId, relativePath }) !== undefined,

@@ -1,4 +1,8 @@
-import type { KnowledgeOpenResult, KnowledgeSummary } from "../../common/knowledge";
+import type {
+  KnowledgeFileRef,
+  KnowledgeOpenResult,
+  KnowledgeSummary,
+} from "../../common/knowledge";
 import { askConfirm } from "../shell/dialogs";
 import { createErrorLine } from "../shell/error-line";
 import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
@@ -15,7 +19,8 @@ export interface KnowledgeParts {
 
 export interface KnowledgeHooks extends OpenedFilesHooks {
   onChange(folders: KnowledgeSummary[]): void;
-  openFile(result: KnowledgeOpenResult): unknown;
+  /** Settles when the file is shown. */
+  openFile(file: KnowledgeFileRef, reading: Promise<KnowledgeOpenResult>): unknown;
 }
 
 /** Reference folders beside the projects: to browse and read, never to change. */
@@ -68,9 +73,10 @@ export function mountKnowledge(parts: KnowledgeParts, hooks: KnowledgeHooks) {
   }
 
   async function openFile({ rootId: id, relativePath }: TreeRow) {
-    const result = await knowledge.open({ id, relativePath });
-    await hooks.openFile(result);
-    openedFiles.add({ id, relativePath }, result);
+    const file = { id, relativePath };
+    const reading = knowledge.open(file);
+    await hooks.openFile(file, reading);
+    openedFiles.add(file, await reading);
   }
 
   function openMenu(row: TreeRow, x: number, y: number) {

@@ -22,9 +22,9 @@ export function wireKnowledge(panels: Panels): void {
     },
     {
       onChange: (folders) => panels.chat?.setKnowledge(folders),
-      openFile({ rootId, relativePath, name, document }) {
+      openFile(...file) {
         panels.shell?.showEditor();
-        return panels.editor?.openReadOnlyDocument(rootId, relativePath, name, document);
+        return panels.editor?.openReadOnlyDocument(...file);
       },
       hasOpenFile: (...file) => panels.editor?.hasOpenDocument(...file) ?? false,
       refreshOpenFile: (...file) => panels.editor?.refreshReadOnlyDocument(...file),
