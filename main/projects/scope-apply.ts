@@ -19,12 +19,10 @@ export async function resolveScopeDraft(
   draft: ScopeDraft,
   current: ScopeStores,
 ): Promise<ScopeOutcome> {
-  const folders = await Promise.all(
-    draft.workspace.folders.map(({ path }) => existingFolder(path)),
-  );
+  const projects = merge<ProjectRoot>(draft, "workspace", current.projects, { visible: true });
+  const folders = await Promise.all(projects.map(({ path }) => existingFolder(path)));
   if (folders.includes(undefined)) throw new Error("A selected Workspace folder is unavailable.");
 
-  const projects = merge<ProjectRoot>(draft, "workspace", current.projects, { visible: true });
   const sources = merge<KnowledgeSource>(draft, "knowledge", current.knowledge, {
     agentVisible: true,
   });
@@ -69,7 +67,8 @@ export async function resolveScopeDraft(
 
 /**
  * The draft's folders as they are to be stored: known ones keep their id and their flag. Folders
- * that another window has registered since the draft was opened are not the draft's to remove.
+ * that another window has registered since the draft was opened are not the draft's to remove, nor
+ * are those that it has removed the draft's to bring back.
  */
 function merge<T extends { id: string; path: string }>(
   { registered, ...draft }: ScopeDraft,
@@ -77,9 +76,9 @@ function merge<T extends { id: string; path: string }>(
   current: readonly T[],
   flag: Omit<T, "id" | "path">,
 ): T[] {
-  const chosen = draft[tab].folders.map(({ id, path }) => {
-    const stored =
-      current.find((each) => each.id === id) ?? current.find((each) => isSamePath(each.path, path));
+  const chosen = draft[tab].folders.flatMap(({ id, path }) => {
+    const stored = current.find((each) => (id ? each.id === id : isSamePath(each.path, path)));
+    if (id && !stored) return [];
     return { ...flag, ...stored, id: stored?.id ?? randomUUID(), path } as T;
   });
   const isChosen = ({ id }: T) => chosen.some((each) => each.id === id);

@@ -174,6 +174,17 @@ test("says which folders are gone, and refuses only new ones", async () => {
   expect(await session.applyScopeDraft(next)).toMatchObject({ error: workspaceError });
 });
 
+test("does not bring back what another window has removed since", async () => {
+  const { folder, projectRoots, knowledgeFolders, session, ids } = await setUp();
+  const draft = await session.begin();
+  await addScopeFolders(draft, "knowledge", [folder("guides")]);
+  await projectRoots.removeProjectRoot(ids.web);
+  await knowledgeFolders.removeKnowledge(ids.docs);
+  expect(await session.applyScopeDraft(draft)).toMatchObject({ error: null });
+  expect(await projectRoots.loadProjects()).toMatchObject([{ id: ids.app }]);
+  expect(await knowledgeFolders.listKnowledge()).toMatchObject([{ name: "guides" }]);
+});
+
 test("offers the folders beside the primary project, with what is in them", async () => {
   const { folder, session } = await setUp();
   mkdirSync(join(folder("b-tools"), ".git"));
