@@ -276,16 +276,19 @@ test("no name is accepted while another folder is on its way", async () => {
 });
 
 test("a second Enter takes the folder whose path was typed", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  // Not among the many temporary folders: each Enter ends the listing that the last one began.
+  const folder = join(mkdtempSync(join(tmpdir(), "v-")), "typed");
+  mkdirSync(folder);
   const chosen = vi.fn();
   void desktop.openFolder({ title: "Open" }).then(chosen);
   await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
-  await vi.waitFor(async () => {
+  const pressUntilChosen = async () => {
     await page.keyboard.press("Enter");
     expect(chosen).toHaveBeenCalledWith([folder]);
-  });
+  };
+  await vi.waitFor(pressUntilChosen, { interval: 500, timeout: 20_000 });
 });
 
 test("a download never replaces another file", async () => {

@@ -1,3 +1,4 @@
+import { createFolderProbe } from "../../base/folder-probe";
 import type {
   EstateAccessState,
   EstateAttention,
@@ -6,7 +7,6 @@ import type {
   EstateSnapshot,
 } from "../../common/estate";
 import type { GitStatusEntry } from "../../common/git-status";
-import { createFolderProbe } from "./folder-probe";
 import { folderNameOf, readProjectIdentity } from "./project-metadata";
 import type { ProjectRoot } from "./project-roots";
 

@@ -1,8 +1,8 @@
 import { stat } from "node:fs/promises";
+import { createFolderProbe } from "../../base/folder-probe";
 import { createSerialQueue } from "../../base/serial-queue";
 import type { FilesystemRootSignal } from "../../common/filesystem-events";
 import { type BatchedChange, createChangeBatch, DEFAULT_DEBOUNCE_MS } from "./change-batch";
-import { createFolderProbe } from "./folder-probe";
 import { type TreeWatch, watchTree } from "./tree-watch";
 import { type GrantedFolders, outermostFolders } from "./watch-routes";
 

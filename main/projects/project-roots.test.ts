@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createFolderProbe } from "../../base/folder-probe";
 import { temporaryFolder } from "../../test/temporary-folder";
-import { createFolderProbe } from "./folder-probe";
 import { createProjectRoots } from "./project-roots";
 
 function setUp() {

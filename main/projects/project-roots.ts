@@ -1,8 +1,8 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { createFolderProbe } from "../../base/folder-probe";
 import { isRootId } from "../../common/checks";
 import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
-import { createFolderProbe } from "./folder-probe";
 import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
 import { inPinnedFolder } from "./pinned-folder";
 import { folderNameOf, readProjectIdentity } from "./project-metadata";

@@ -1,5 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { createFolderProbe } from "../../base/folder-probe";
 import {
   canonicalExistingOrLexical,
   containsAbsolutePath,
@@ -9,7 +10,6 @@ import {
   lexicalInside,
 } from "../../base/path-containment";
 import type { ProjectListingEntry } from "../../common/projects";
-import { createFolderProbe } from "./folder-probe";
 
 /** The real path of a registered folder, in time even when its mount is dead. */
 export const realFolder = createFolderProbe((path) => realpath(path));

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { createFolderProbe } from "../../base/folder-probe";
 import type { ScopeTab } from "../../common/scope";
-import { createFolderProbe } from "./folder-probe";
 import { existingFolder } from "./root-jail";
 
 /** A folder that the user could add. Finding it grants nothing. */

@@ -3,7 +3,7 @@ import { readFile, statfs } from "node:fs/promises";
 const TIMEOUT_MS = 3000;
 
 /**
- * For looks at folders that the user registered. One on a dead network mount may never answer, and
+ * For looks at folders that may lie anywhere. One on a dead network mount may never answer, and
  * each look holds one of the few threads that all file work shares. So none begins before the disk
  * has answered, and nobody waits for longer than the limit.
  */
@@ -12,9 +12,14 @@ export function createFolderProbe<T>(
   timeoutMs = TIMEOUT_MS,
 ): (path: string) => Promise<T> {
   return oneAtATime(async (path) => {
-    await askDisk(await mountPointOf(path));
+    await untilDiskAnswers(path);
     return look(path);
   }, timeoutMs);
+}
+
+/** Fails when it takes too long. It can't see whether the path leads to another disk by a link. */
+export async function untilDiskAnswers(path: string): Promise<void> {
+  await askDisk(await mountPointOf(path));
 }
 
 /** Unlike a folder's status, that of a disk is never answered from memory. */
@@ -45,15 +50,18 @@ function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
 
 /** Only Linux tells where disks are mounted. Elsewhere each folder is asked for itself. */
 async function mountPointOf(path: string): Promise<string> {
-  const mounts = await readFile("/proc/self/mountinfo", "utf8").catch(() => "");
   let deepest = "";
-  for (const line of mounts.split("\n")) {
-    const [, , , , written = ""] = line.split(" ", 5);
-    const point = written.replace(/\\(\d{3})/g, (_, code) =>
-      String.fromCharCode(parseInt(code, 8)),
-    );
+  for (const point of await readMountPoints("/proc/self/mountinfo")) {
     const isAbove = `${path}/`.startsWith(point.replace(/\/?$/, "/"));
     if (isAbove && point.length > deepest.length) deepest = point;
   }
   return deepest || path;
 }
+
+const readMountPoints = oneAtATime(async (table) => {
+  const mounts = await readFile(table, "utf8").catch(() => "");
+  return mounts.split("\n").map((line) => {
+    const [, , , , point = ""] = line.split(" ", 5);
+    return point.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8)));
+  });
+}, TIMEOUT_MS);
