@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createPtyAdapter, type PtyLaunch } from "./pseudo-terminal";
 
 const adapter = createPtyAdapter();
@@ -40,6 +40,15 @@ test("closing ends also what does not mind a closed terminal", async () => {
   terminal.close();
   await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 5000);
   await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow(), 5000);
+});
+
+test("closing a terminal whose program has ended signals nobody", async () => {
+  const terminal = adapter.open({ ...launch, args: ["-c", "exit"] });
+  await new Promise<unknown>((resolve) => terminal.onExit(resolve));
+  const kill = vi.spyOn(process, "kill");
+  onTestFinished(() => kill.mockRestore());
+  terminal.close();
+  expect(kill).not.toHaveBeenCalled();
 });
 
 test.each([

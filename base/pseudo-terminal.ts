@@ -51,11 +51,17 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
       requireStartable(file, options, platform);
       const terminal = spawn(file, args, { ...options, name: "xterm-256color" });
       if (platform !== "win32") guardGroup(terminal.pid, terminal.onExit);
+      let hasEnded = false;
+      terminal.onExit(() => {
+        hasEnded = true;
+      });
       return {
         pid: terminal.pid,
         write: (data) => terminal.write(data),
         resize: (cols, rows) => terminal.resize(cols, rows),
         close() {
+          // Its number may be somebody else's by now.
+          if (hasEnded) return;
           terminal.kill();
           endProcessGroup(terminal);
         },

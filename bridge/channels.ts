@@ -1,6 +1,6 @@
 /**
  * Every channel between the page and the main process, `vantor:<area>:<operation>`.
- * Each one is reached by exactly one method of the page's object (`methods.ts`).
+ * Each one is reached by exactly one method of the page's object (`vantor-api.ts`).
  */
 
 export const ABOUT_OPEN_CHANNEL = "vantor:about:open";
