@@ -29,7 +29,9 @@ export function watchForHang({ session, askToGiveUp, giveUp }: HangWatchInput) {
       await wait(PATIENCE_MS, undefined, { ref: false, signal: answered.signal }).catch(
         () => undefined,
       );
-      if (!answered.signal.aborted && (await askToGiveUp(answered.signal))) giveUp();
+      if (answered.signal.aborted) break;
+      // Where the question could not be shown, it comes again.
+      if (await askToGiveUp(answered.signal).catch(() => false)) giveUp();
     }
     isChecking = false;
   }
