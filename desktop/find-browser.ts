@@ -23,6 +23,8 @@ const INSTALLED = [
 export function findBrowser(): string {
   const onPath = (process.env.PATH ?? "")
     .split(delimiter)
+    // An empty one would mean the folder that Vantor was started in.
+    .filter(Boolean)
     .flatMap((folder) => PROGRAMS.map((program) => join(folder, program)));
   const found = [...onPath, ...INSTALLED].find(isExecutable);
   if (!found) throw new Error("Vantor needs Chromium, Chrome or Edge, and found none of them.");
