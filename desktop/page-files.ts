@@ -36,9 +36,9 @@ export async function answerPageFile(
   address: string,
 ): Promise<Omit<Protocol.Fetch.FulfillRequestRequest, "requestId">> {
   const { pathname } = new URL(address);
-  // The address parser has resolved every "..", so the name can't leave the folder.
-  const name = pathname === "/" ? "index.html" : decodeURIComponent(pathname.slice(1));
   try {
+    // The address parser has resolved every "..", so the name can't leave the folder.
+    const name = pathname === "/" ? "index.html" : decodeURIComponent(pathname.slice(1));
     if (name.includes("..")) throw new Error("Rejected path");
     const bytes = await readFile(join(folder, name));
     return {
