@@ -30,7 +30,7 @@ function decodeUtf8(bytes: Buffer, lenient: boolean) {
   }
 }
 
-export function classifyNewline(text: string): NewlineStyle {
+function classifyNewline(text: string): NewlineStyle {
   const bareCarriageReturn = /\r(?!\n)/.test(text);
   if (!text.includes("\r\n")) return bareCarriageReturn ? "mixed" : "lf";
   return bareCarriageReturn || /(?<!\r)\n/.test(text) ? "mixed" : "crlf";
