@@ -84,6 +84,23 @@ test.each([
   expect(grown?.length).toBe(whole?.length);
 });
 
+test("copies the code that a button stands beside, also when a list has grown around it", () => {
+  const host = document.createElement("div");
+  const copied: string[] = [];
+  const copyCode = async (code: string) => {
+    copied.push(code);
+    return "copied" as const;
+  };
+  const growing = createGrowingMarkdown(host, { copyCode });
+  const item = "- Run\n  ```sh\n  one\n  ```\n  ```json\n  two\n  ```\n";
+  for (const text of [item, `${item}\n- next\n`]) {
+    growing.update(text);
+    while (growing.step());
+  }
+  for (const button of host.querySelectorAll("button")) button.click();
+  expect(copied).toEqual(["one", "two"]);
+});
+
 test("keeps what is drawn and draws only what is new", () => {
   const host = document.createElement("div");
   const drawn: (string | null)[] = [];

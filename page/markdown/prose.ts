@@ -41,9 +41,12 @@ function addCodeCopyControls(host: ParentNode, copy: CopyText) {
   for (const code of host.querySelectorAll("pre > code")) {
     const block = code.parentElement;
     if (!block) continue;
-    const text = () => (code.textContent ?? "").replace(/\r?\n$/, "");
+    // While a reply grows, a button that is there already can come to stand beside other code.
+    const text = (): string =>
+      (button.parentElement?.querySelector("code")?.textContent ?? "").replace(/\r?\n$/, "");
+    const button = createCornerCopyButton({ label: "Copy code", text, copy });
     const wrapper = el("div", { className: "agent-code-block" });
     block.replaceWith(wrapper);
-    wrapper.append(block, createCornerCopyButton({ label: "Copy code", text, copy }));
+    wrapper.append(block, button);
   }
 }
