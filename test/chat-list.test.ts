@@ -129,6 +129,17 @@ test("a window that is used again goes on with its own chat, unless that was del
   const asked = () => sent.findLast(({ channel }) => channel === "vantor:agent:openChat")?.payload;
   await expect.poll(asked).toEqual({ conversationId: a });
   await expect.poll(look).toMatchObject({ tiles: ["notes.txt"] });
+  // With the first click into the window a file can be taken away.
+  const remove = page.locator(".attachment-remove");
+  await remove.hover();
+  await page.mouse.down();
+  const lists = () => sent.filter(({ channel }) => channel === "vantor:composer:list").length;
+  const before = lists();
+  await focus();
+  await expect.poll(lists).toBe(before + 1);
+  await look();
+  await page.mouse.up();
+  await expect.poll(() => sent.map(({ channel }) => channel)).toContain("vantor:composer:remove");
   main.answers["vantor:agent:openChat"] = () => {
     throw new Error("Rejected agent request");
   };

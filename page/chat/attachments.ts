@@ -15,8 +15,7 @@ interface AttachmentParts {
 /** The files that go out with the next message. The main process keeps them; here they are shown. */
 export function mountAttachments(panel: PanelState, parts: AttachmentParts, redraw: () => void) {
   const { row, error, frame, prompt, attach } = parts;
-  let drawn: readonly AttachmentChip[] | undefined;
-  let drawnFor: string | undefined;
+  let drawn = "";
 
   function setError(text: string) {
     error.textContent = text;
@@ -87,9 +86,10 @@ export function mountAttachments(panel: PanelState, parts: AttachmentParts, redr
     refresh,
     draw() {
       const { current, attachments } = panel;
-      if (!current || (drawn === attachments && drawnFor === current.id)) return;
-      drawn = attachments;
-      drawnFor = current.id;
+      const next = JSON.stringify([current?.id, attachments]);
+      // The same files are left alone: one may just be being clicked.
+      if (!current || next === drawn) return;
+      drawn = next;
       row.hidden = attachments.length === 0;
       row.replaceChildren(
         ...attachments.map((attachment) =>
