@@ -434,6 +434,32 @@ test("an answer waits until its window is used, when another chat is open elsewh
   await expect.poll(() => asked("vantor:agent:send")).toBe(before.send + 1);
 });
 
+test("an answer that needs no user is sent also while the window is out of sight", async () => {
+  const { main, page, sent } = stage;
+  const question = { id: "q", prompt: "Sure?", choices: ["Yes"] };
+  const block = `\`\`\`vantor-questions\n${JSON.stringify({ questions: [question] })}\n\`\`\``;
+  await sendAndHear("Ask me", ["answer", ...accepted]);
+  const sends = () => sent.filter(({ channel }) => channel === "vantor:agent:send").length;
+  const before = sends();
+  main.answers["vantor:agent:send"] = () => new Promise(() => undefined);
+  // There the browser asks for no frames.
+  const show = await page.evaluateHandle(() => {
+    const real = requestAnimationFrame;
+    const waiting: FrameRequestCallback[] = [];
+    globalThis.requestAnimationFrame = (frame) => waiting.push(frame);
+    return () => {
+      globalThis.requestAnimationFrame = real;
+      for (const frame of waiting) real(frame);
+    };
+  });
+  await stage.hear(id, "text", block);
+  await stage.hear(id, "status", "Completed");
+  await expect
+    .poll(sends)
+    .toBe(before + 1)
+    .finally(() => show.evaluate((run) => run()));
+});
+
 test("questions are answered in their place, and the form survives a refusal", async () => {
   const { main, page, sent } = stage;
   const ask = (...questions: object[]) =>

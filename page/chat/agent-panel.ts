@@ -53,7 +53,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   const panel = emptyPanel();
   const rail = createChatRail();
   const filter = createProjectFilter();
-  const redraw = createFrames({
+  const drawSoon = createFrames({
     draw,
     step: () => transcript.step(),
     settle() {
@@ -61,6 +61,12 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
       keepFocus();
     },
   });
+
+  function redraw() {
+    drawSoon();
+    // Out of sight nothing is drawn, but agents get their answers all the same.
+    queueMicrotask(() => answers.check());
+  }
 
   const keepFocus = createFocusKeeper(parts.regions, parts.composer.prompt);
   const heldTurns = createHeldTurns(panel, redraw);
@@ -171,7 +177,6 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     planBar.show(planCta, current?.running ?? true);
     hint.follow(mode, draft);
     list.draw();
-    answers.check();
   }
 
   parts.safeguard.cancel.addEventListener("click", heldTurns.drop);
@@ -206,8 +211,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
     refreshWorkspace: () => void workspace.refresh(),
     setProjects(list: readonly ProjectSummary[]) {
-      filter.setProjects(list.filter(({ visible }) => visible));
-      projects.draw();
+      if (filter.setProjects(list.filter(({ visible }) => visible))) projects.draw();
       redraw();
     },
     setKnowledge(folders: readonly KnowledgeSummary[]) {
