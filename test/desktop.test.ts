@@ -49,6 +49,9 @@ afterAll(async () => {
   await desktop.dispose();
 });
 
+const untilDialogOpens = () =>
+  page.waitForFunction(() => document.activeElement?.matches("html > div") === true);
+
 test("payloads of every kind arrive as they were sent", async () => {
   const same = await page.evaluate(async () => {
     const echo = (value: unknown) => vantor.documents.open(value as never) as Promise<unknown>;
@@ -157,6 +160,19 @@ test.each([
   expect(stopped).toEqual(meant === "the page" ? [] : keys);
 });
 
+test("keys that mean the browser don't reach it from a dialog either", async () => {
+  void desktop.openFolder({ title: "Open" });
+  await untilDialogOpens();
+  await page.evaluate(() => {
+    const keep = (pressed: Event) => Object.assign(globalThis, { pressed });
+    addEventListener("keydown", keep, { capture: true, once: true });
+  });
+  await page.keyboard.press("F5");
+  const isStopped = () => (globalThis as unknown as { pressed: Event }).pressed.defaultPrevented;
+  expect(await page.evaluate(isStopped)).toBe(true);
+  desktop.cancelDialogs();
+});
+
 test("a frame shows a page of this machine, which can't lead anywhere else", async () => {
   const visits: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {
@@ -224,7 +240,7 @@ test.each([
   const chosen = vi.fn();
   const filters = [{ name: "Wanted", extensions: [extension] }];
   void desktop.openFile({ filters }).then(chosen);
-  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await untilDialogOpens();
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
   await page.keyboard.press("Enter");
@@ -241,7 +257,7 @@ test("Enter goes into a marked folder, and then takes it", async () => {
   mkdirSync(join(folder, "inner"));
   const chosen = vi.fn();
   void desktop.openFolder({ title: "Open" }).then(chosen);
-  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await untilDialogOpens();
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
   await page.keyboard.press("Enter");
@@ -261,7 +277,7 @@ test("no name is accepted while another folder is on its way", async () => {
   for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `${index}`), "");
   const chosen = vi.fn();
   void desktop.saveFile({ suggestedName: "7", folder: join(folder, "inner") }).then(chosen);
-  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await untilDialogOpens();
   const session = await page.context().newCDPSession(page);
   const press = (key: string, modifiers: number) =>
     session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, modifiers });
@@ -281,7 +297,7 @@ test("a second Enter takes the folder whose path was typed", async () => {
   mkdirSync(folder);
   const chosen = vi.fn();
   void desktop.openFolder({ title: "Open" }).then(chosen);
-  await page.waitForFunction(() => document.activeElement?.parentElement?.tagName === "HTML");
+  await untilDialogOpens();
   await page.keyboard.press("Control+l");
   await page.keyboard.insertText(folder);
   const pressUntilChosen = async () => {

@@ -1,3 +1,4 @@
+import { isForBrowser } from "./browser-keys";
 import styles from "./window-ui.css";
 
 export interface Overlay {
@@ -26,6 +27,8 @@ export function openOverlay(markup: string, onClose: () => void): Overlay {
   for (const type of ["keydown", "keyup", "pointerdown", "paste", "copy", "cut"] as const) {
     host.addEventListener(type, (event) => event.stopPropagation());
   }
+  // So nobody behind it keeps them from the browser either.
+  host.addEventListener("keydown", (event) => isForBrowser(event) && event.preventDefault());
   dialog.addEventListener("close", () => {
     host.remove();
     if (focused instanceof HTMLElement) focused.focus();

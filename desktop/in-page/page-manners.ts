@@ -1,24 +1,9 @@
+import { isForBrowser } from "./browser-keys";
+
 /*
  * What the page leaves unhandled would act on the browser: Ctrl+W closes the window, a dropped file
  * replaces the page, a right click shows the browser's own menu. It runs in every frame, and last.
  */
-/** What they do to text is the browser's business too. */
-const EDITING_KEYS = /^(?:[acvxyz]|arrow.*|home|end|page.*|insert|backspace|delete)$/;
-/** With Shift more of them mean the browser: its tools, its list of tabs, its stored data. */
-const SHIFTED_EDITING_KEYS = /^(?:[vz]|arrow.*|home|end|page.*|insert|backspace)$/;
-/** With the Command key they belong to macOS: hide, minimise, quit. */
-const SYSTEM_KEYS = /^[hmq]$/;
-
-function isForBrowser({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
-  const name = key.toLowerCase();
-  if ((metaKey && SYSTEM_KEYS.test(name)) || (altKey && name === "f4")) return false;
-  // Asks for the page's own menu, like the menu key.
-  if (shiftKey && name === "f10") return false;
-  if (/^f\d+$/.test(name) || (shiftKey && name === "escape")) return true;
-  if (altKey) return /^(arrow|home$)/.test(name);
-  return (ctrlKey || metaKey) && !(shiftKey ? SHIFTED_EDITING_KEYS : EDITING_KEYS).test(name);
-}
-
 const refuse = (event: Event) => event.preventDefault();
 
 const reactions: [string, (event: Event) => void][] = [
