@@ -238,6 +238,30 @@ test("insisting on a held message sends it once; changing it lets it go", async 
   expect(sent.at(-1)?.channel).toBe("vantor:agent:safeguard-dismiss");
 });
 
+test("a held message stays held when one in another chat is accepted", async () => {
+  const { main, page } = stage;
+  const other = chatId("e").replace("4000", "4004");
+  let answer = () => {};
+  main.answers["vantor:agent:send"] = () =>
+    new Promise((resolve) => {
+      answer = () => resolve(status(id, { state: "running" }));
+    });
+  await stage.type("Slow");
+  await page.press("#agent-prompt", "Enter");
+  main.answers["vantor:agent:newChat"] = () => status(other);
+  await page.click("#chats-new");
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: [] });
+  main.answers["vantor:agent:send"] = () => status(other, { safeguard: "blocked" });
+  await stage.type("My key");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => stage.look()).toMatchObject({ isHeld: true });
+  const reads = () => stage.sent.filter(({ channel }) => channel === "vantor:agent:history").length;
+  const before = reads();
+  answer();
+  await expect.poll(reads).toBeGreaterThan(before);
+  expect(await stage.look()).toMatchObject({ isHeld: true, draft: "My key" });
+});
+
 test("a follow-up leaves the running reply whole until it is accepted", async () => {
   const { main, page } = stage;
   await sendAndHear("One", ["answer", ...accepted, ["text", "First"]]);

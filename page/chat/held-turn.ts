@@ -5,14 +5,14 @@ export type HeldTurns = ReturnType<typeof createHeldTurns>;
 /** The message that the safeguard holds back until the user insists or lets it go. */
 export function createHeldTurns(panel: PanelState, redraw: () => void) {
   /** The main process knows already. */
-  function clear() {
-    panel.held = null;
+  function clear(conversationId: string) {
+    if (panel.held?.conversationId === conversationId) panel.held = null;
     redraw();
   }
 
   function drop() {
     if (!panel.held) return;
-    clear();
+    clear(panel.held.conversationId);
     vantor.agent.safeguardDismiss().catch(() => undefined);
   }
 

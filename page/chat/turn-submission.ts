@@ -60,7 +60,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           hold(chat, message);
           outcome = "held";
         } else {
-          heldTurns.clear();
+          heldTurns.clear(chat.id);
           if (status.conversationId !== chat.id) {
             takeBack({ withStatus: true, keepComposer: true });
             await moveTo(chat, status, message);
@@ -159,7 +159,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
         takeBack();
         hold(chat, message);
       } else {
-        heldTurns.clear();
+        heldTurns.clear(chat.id);
         if (status.conversationId === chat.id) {
           accepted(turn, status);
         } else {
@@ -184,7 +184,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const { conversationId, mode, text, submitted } = held;
     // Files may have been added since then, or taken away.
     if (submitted) submitted.attachments = panel.attachments;
-    heldTurns.clear();
+    heldTurns.clear(chat.id);
     await deliver(chat, held, () => vantor.agent.safeguardContinue({ conversationId, mode, text }));
   }
 
