@@ -15,7 +15,7 @@ export interface ActivityParts {
 }
 
 /** What the strip between thread and composer tells of the shown chat. */
-export interface ShownActivity {
+interface ShownActivity {
   activity: AgentActivity;
   projectId: string | null;
   /** Stands there while no turn has begun. */
@@ -92,7 +92,7 @@ function activitySecondaryLines({ work, providerPhase }: AgentActivity) {
   return isNew ? [providerPhase, ...lines] : lines;
 }
 
-export function agentElapsedLabel(milliseconds: number): string {
+function agentElapsedLabel(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   const minutes = Math.floor(seconds / 60) % 60;
   const hours = Math.floor(seconds / 3600);

@@ -1,6 +1,6 @@
 import type { ApprovalCard, ShownArguments } from "../../common/approvals";
 
-export const SUBAGENT_CAPABILITY = "agent.subagent_spawn";
+const SUBAGENT_CAPABILITY = "agent.subagent_spawn";
 
 const TITLES: Record<string, string> = {
   [SUBAGENT_CAPABILITY]: "Allow this agent to spawn sub-agents for this request?",
@@ -22,7 +22,7 @@ export function approvalTitle({ capability, connection, actionClass }: ApprovalC
   return `Approve ${subject} on ${connection} (${actionClass})?`;
 }
 
-export interface ScopeChoice {
+interface ScopeChoice {
   enabled: boolean;
   label: string;
   title: string;

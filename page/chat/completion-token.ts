@@ -3,12 +3,12 @@ import type { CompletionRequest, CompletionRow } from "../../common/composer";
 type CompletionKind = CompletionRequest["kind"];
 
 /** A reference that is being written right before the caret, such as `@src/ap`. */
-export interface ComposerToken extends CompletionRequest {
+interface ComposerToken extends CompletionRequest {
   /** Where the sign in front stands. */
   start: number;
 }
 
-export const MAX_COMPLETIONS = 40;
+const MAX_COMPLETIONS = 40;
 
 const KINDS: Record<string, CompletionKind> = {
   "@": "file",

@@ -14,12 +14,12 @@ interface EffortChoice {
   label: string;
 }
 
-export interface AgentModelChoices {
+interface AgentModelChoices {
   choices: readonly ModelChoice[];
   selected?: string | undefined;
 }
 
-export interface AgentEffortChoices {
+interface AgentEffortChoices {
   choices: readonly EffortChoice[];
   selected?: string | undefined;
 }
@@ -103,12 +103,12 @@ function fill(
   select.value = (isOffered ? selected : options[0]?.id) ?? "";
 }
 
-export function effortLabel(id: string): string {
+function effortLabel(id: string): string {
   return EFFORT_LABELS[id] ?? id.charAt(0).toUpperCase() + id.slice(1);
 }
 
 /** Medium where there is one, then what the model declares, then the one in the middle. */
-export function defaultReasoningEffort(efforts: readonly string[], declared: string) {
+function defaultReasoningEffort(efforts: readonly string[], declared: string) {
   if (efforts.includes("medium")) return "medium";
   if (efforts.includes(declared)) return declared;
   return efforts[Math.floor((efforts.length - 1) / 2)];

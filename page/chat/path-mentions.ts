@@ -10,7 +10,7 @@ export interface FilePlace {
 }
 
 /** A path in a text. What lies between start and end becomes the link. */
-export interface PathCandidate {
+interface PathCandidate {
   start: number;
   end: number;
   path: string;

@@ -11,7 +11,7 @@ const PLAN_STATUS_LABELS: Record<PlanStatus, string> = {
   done: "Plan done",
 };
 
-export interface PlanBarHooks {
+interface PlanBarHooks {
   projectName(rootId: string): string;
   showPlanDocument(name: string, markdown: string): unknown;
   /** The answer of every action on the plan. */

@@ -8,7 +8,7 @@ import {
   jobTimestampLabel,
 } from "./job-texts";
 
-export interface JobInspection {
+interface JobInspection {
   sections: { title: string; lines: string[] }[];
   /** The changed files that may be shown. */
   files: string[];

@@ -1,7 +1,7 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
 
-export type CopyResult = "copied" | "failed";
+type CopyResult = "copied" | "failed";
 /** Writes to the clipboard. A refusal counts as failed. */
 export type CopyText = (text: string) => Promise<CopyResult>;
 
