@@ -13,7 +13,10 @@ export function createOsEncryption(applicationName: string): OsEncryption {
 
   async function loadKey(): Promise<Buffer> {
     const { AsyncEntry } = await import("@napi-rs/keyring");
-    const entry = new AsyncEntry(applicationName, "encryption key");
+    const entry = new AsyncEntry(applicationName, "encryption key", {
+      // Left to itself, the library would turn to the kernel, which forgets the key at a restart.
+      linux: { store: "secret-service" },
+    });
     const stored = await entry.getPassword();
     if (stored) return Buffer.from(stored, "base64");
     const created = randomBytes(32);
