@@ -3,6 +3,7 @@ import { commandForSpawn } from "./executables";
 import { guardProcessGroup, releaseProcessGroup } from "./process-guard";
 
 const FORCE_AFTER_MS = 2000;
+const EMPTY_CHECK_MS = 5000;
 const QUIET_CHECK_MS = 100;
 const QUIET_CHECKS = 3;
 
@@ -24,11 +25,12 @@ export function spawnInGroup(
   return child;
 }
 
-/** What its leader leaves running stays guarded. */
+/** What its leader leaves running stays guarded until it ends: the number may then be reused. */
 export function guardGroup(leader: number, onExit: (listener: () => void) => unknown): void {
   guardProcessGroup(leader);
-  onExit(() => {
-    if (!signalGroup(leader, 0)) releaseProcessGroup(leader);
+  onExit(function releaseWhenEmpty() {
+    if (signalGroup(leader, 0)) setTimeout(releaseWhenEmpty, EMPTY_CHECK_MS).unref();
+    else releaseProcessGroup(leader);
   });
 }
 
