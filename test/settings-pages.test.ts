@@ -32,6 +32,58 @@ test("stores a colour or font when the user changes it, not when a field is left
   await expect.poll(stored).toMatchObject({ appearance: { baseFontSize: null } });
 });
 
+test("what is stored late leaves alone what is being typed", async () => {
+  const appearance = { baseTheme: "dark", baseFontSize: 20 };
+  let store = () => {};
+  let isStored = Promise.resolve();
+  const holdStore = () => {
+    isStored = new Promise((resolve) => {
+      store = resolve;
+    });
+  };
+  const { page, close } = await openStage({
+    script: `
+      import { mountAppearance } from "./shell/appearance-page";
+      import { createThemeShow } from "./shell/theme";
+      const theme = document.getElementById("theme");
+      const settings = theme.closest("[data-settings-page]");
+      settings.hidden = false;
+      document.body.replaceChildren(settings);
+      await mountAppearance({ theme, showTheme: createThemeShow(theme), fallbackTheme: "dark" });
+      document.body.dataset.ready = "";
+    `,
+    answers: {
+      "vantor:appearance:get": () => appearance,
+      // The store has its own idea of the size.
+      "vantor:appearance:patch": async () => {
+        await isStored;
+        appearance.baseFontSize += 1;
+        return appearance;
+      },
+    },
+  });
+  await page.waitForSelector("[data-ready]");
+  const size = () => page.inputValue("#appearance-base-size");
+  holdStore();
+  await page.fill("#appearance-base-size", "99");
+  await page.fill("#appearance-ui-font", "Inter");
+  store();
+  await expect.poll(size).toBe("21");
+  expect(await page.inputValue("#appearance-ui-font")).toBe("Inter");
+
+  holdStore();
+  await page.fill("#appearance-base-size", "98");
+  await page.keyboard.press("Enter");
+  await page.fill("#appearance-base-size", "97");
+  store();
+  const shown = () => page.evaluate(() => getComputedStyle(document.body).fontSize);
+  await expect.poll(shown).toBe("23px");
+  expect(await size()).toBe("97");
+  await page.keyboard.press("Enter");
+  await expect.poll(size).toBe("24");
+  await close();
+});
+
 test("keeps word wrap alike in the menu, the settings and the store", async () => {
   const { page } = app;
   await page.click("[data-menu-button=view]");

@@ -66,13 +66,18 @@ export async function mountAppearance({ theme, showTheme, fallbackTheme }: Appea
 
   function show(answer: Appearance) {
     appearance = answer;
+    // The event that follows paints all but the field that the user is in.
     showTheme(appearance.baseTheme);
-    paint(currentTheme());
   }
 
-  /** What was refused stays in its field, so that it can be mended. */
-  const save = (change: Partial<Appearance>) =>
-    vantor.appearance.patch(change).then(show, () => undefined);
+  async function save(change: Partial<Appearance>, field?: HTMLInputElement) {
+    const sent = field?.value;
+    const answer = await vantor.appearance.patch(change).catch(() => undefined);
+    // What was refused stays in its field, so that it can be mended.
+    if (!answer) return;
+    show(answer);
+    if (field === document.activeElement && field?.value === sent) paint(currentTheme());
+  }
 
   document.addEventListener("vantor-theme", ({ detail }: CustomEventInit<ResolvedTheme>) =>
     paint(detail ?? currentTheme(), document.activeElement),
@@ -83,12 +88,13 @@ export async function mountAppearance({ theme, showTheme, fallbackTheme }: Appea
   for (const field of Object.keys(TEXT_FIELDS) as (keyof typeof TEXT_FIELDS)[]) {
     const input = fields.get(field);
     // Not when it is merely left: the theme's own value would become the user's choice.
-    input?.addEventListener("change", () => save({ [field]: input.value }));
+    input?.addEventListener("change", () => save({ [field]: input.value }, input));
   }
   for (const field of Object.keys(SIZE_FIELDS) as (keyof typeof SIZE_FIELDS)[]) {
     const input = fields.get(field);
     input?.addEventListener("change", () => {
-      save({ [field]: Number.isNaN(input.valueAsNumber) ? null : input.valueAsNumber });
+      const size = input.valueAsNumber;
+      save({ [field]: Number.isNaN(size) ? null : size }, input);
     });
   }
   reset.addEventListener("click", () => vantor.appearance.reset().then(show, () => undefined));
