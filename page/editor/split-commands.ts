@@ -1,3 +1,4 @@
+import type { SplitMenuState } from "../shell/shell-commands";
 import type { EditorArea } from "./editor-area";
 import {
   canCloseSplit,
@@ -7,12 +8,6 @@ import {
   splitEditor,
   syncPrimarySplitTab,
 } from "./split-groups";
-
-export interface SplitMenuState {
-  canSplit: boolean;
-  canClose: boolean;
-  groupCount: number;
-}
 
 export function createSplitCommands(area: EditorArea) {
   const { tabs, panes, status } = area;

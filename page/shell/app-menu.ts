@@ -1,4 +1,3 @@
-import type { PlatformInfo } from "../../common/platform";
 import type { ShellLayout } from "../../common/shell-layout";
 import {
   bindInAppMenuBatchActions,
@@ -53,9 +52,6 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
       const label = item.querySelector(".menu-label")?.textContent ?? "";
       if (labels.has(label)) item.disabled = !editorMenuBatchEnabled(label, context);
     }
-  }
-
-  function paintSplits() {
     const { canSplit, canClose } = editor.getSplitMenuState();
     const enabled = {
       "split-editor-right": canSplit,
@@ -163,12 +159,8 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     if (command && !commands.exists(command)) item.disabled = true;
   }
   paintShortcuts(bar);
-  editor.subscribeMenuState(() => {
-    paintEnabled();
-    paintSplits();
-  });
+  editor.subscribeMenuState(paintEnabled);
   paintEnabled();
-  paintSplits();
 
   return { paintChecks };
 }
@@ -177,14 +169,11 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
 async function paintShortcuts(bar: HTMLElement) {
   const platform = await vantor.platform.get().catch(() => undefined);
   if (!platform) return;
-  const show = (id: PlatformInfo["id"]) => {
-    for (const place of bar.querySelectorAll<HTMLElement>("[data-accelerator]")) {
-      place.textContent = formatMenuShortcut(id, place.dataset.accelerator ?? "");
-    }
-    if (id !== "darwin") return;
-    for (const cap of document.querySelectorAll(".empty-shortcuts [data-mod]")) {
-      cap.textContent = "Cmd";
-    }
-  };
-  show(platform.id);
+  for (const place of bar.querySelectorAll<HTMLElement>("[data-accelerator]")) {
+    place.textContent = formatMenuShortcut(platform.id, place.dataset.accelerator ?? "");
+  }
+  if (platform.id !== "darwin") return;
+  for (const cap of document.querySelectorAll(".empty-shortcuts [data-mod]")) {
+    cap.textContent = "Cmd";
+  }
 }
