@@ -97,6 +97,23 @@ test("changes what the centre shows", async () => {
   expect(await shown(...CENTERS)).toEqual(["editor-region"]);
 });
 
+test("gives the keyboard to the text when what had it is hidden", async () => {
+  const { page } = app;
+  await page.keyboard.press("Control+n");
+  await page.click("#title-settings");
+  await page.click("#settings-back");
+  await page.keyboard.type("a");
+  await page.focus("#agent-prompt");
+  await page.click("[data-menu-button=view]");
+  await page.click("[data-command=toggle-agent]");
+  await page.keyboard.type("b");
+  expect(await page.innerText(".cm-content")).toBe("ab");
+  await page.click("[data-menu-button=view]");
+  await page.click("[data-command=toggle-agent]");
+  await page.click(".editor-tab-close");
+  await page.click("#vantor-confirm-accept");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

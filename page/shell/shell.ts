@@ -31,6 +31,8 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     center.paint();
     menu.paintChecks();
     refreshMemoryLink();
+    // What has just been hidden takes no more keys.
+    if (document.activeElement?.closest("[hidden]")) focus("editor-host");
   }
 
   function focus(id: string) {
