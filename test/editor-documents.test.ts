@@ -123,6 +123,31 @@ test("a file that is read late leaves the keyboard to whoever types or went else
   expect(await page.innerText(".cm-content")).toBe("later");
 });
 
+test("what is chosen after a right click means the document that was clicked", async () => {
+  const { page, disk, menu, sent, openFile, texts, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "late.txt": "late",
+  });
+  await openFile("a.txt");
+  let read = () => {};
+  disk["late.txt"] = new Promise((resolve) => {
+    read = resolve;
+  });
+  let choose = (_item: string) => {};
+  menu.chosen = new Promise((resolve) => {
+    choose = resolve;
+  });
+  const opening = openFile("late.txt");
+  await page.click(".cm-content", { button: "right" });
+  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:editor:contextMenu");
+  read();
+  await opening;
+  choose("delete");
+  await page.evaluate(() => vantor.editor.contextMenu({ x: 0, y: 0, items: [] }));
+  expect(await texts()).toEqual(["late"]);
+  expect(await tabs()).toEqual(["a.txt", "late.txt"]);
+});
+
 test("a knowledge file that is read late takes no text from whoever types", async () => {
   const { page, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
   await openFile("a.txt");

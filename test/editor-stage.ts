@@ -54,6 +54,8 @@ export async function openEditorStage(files: Record<string, string>) {
   const queue = { free: Promise.resolve() };
   /** Files on a disk that takes its time are read when it is ready. */
   const disk: Record<string, Promise<void>> = {};
+  /** What is chosen after a right click. */
+  const menu = { chosen: Promise.resolve<string | null>(null) };
 
   async function open({ relativePath }: ProjectFileRef) {
     await disk[relativePath];
@@ -84,6 +86,7 @@ export async function openEditorStage(files: Record<string, string>) {
       "vantor:documents:open": (request) => open(request as ProjectFileRef),
       "vantor:documents:save": (request) => save(request as DocumentSaveRequest),
       "vantor:documents:close": () => undefined,
+      "vantor:editor:contextMenu": () => menu.chosen,
     },
   });
   onTestFinished(stage.close);
@@ -95,6 +98,7 @@ export async function openEditorStage(files: Record<string, string>) {
     files,
     queue,
     disk,
+    menu,
     call: <Name extends keyof Editor>(
       name: Name,
       ...values: Parameters<Editor[Name]>

@@ -132,10 +132,12 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
 
   async function openRightClickMenu({ clientX, clientY }: MouseEvent, view: EditorView) {
     panes.focus(view === panes.secondary.view ? panes.secondary : panes.primary);
+    const { tab } = panes.focused;
     const items = contextMenuItems(menus.menuBatchContext());
     const [x, y] = [Math.round(clientX), Math.round(clientY)];
     const chosen = await vantor.editor.contextMenu({ x, y, items });
-    if (chosen !== null) await menus.runEditorMenuAction(chosen);
+    // A file that was read meanwhile may have taken its place.
+    if (chosen !== null && panes.focused.tab === tab) await menus.runEditorMenuAction(chosen);
   }
 
   function applyEditorSettings(patch: Partial<EditorPreferences>) {
