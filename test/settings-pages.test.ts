@@ -97,6 +97,17 @@ test("keeps word wrap alike in the menu, the settings and the store", async () =
   await page.keyboard.press("Escape");
 });
 
+test("the arrow keys go through all choices about sub-agents", async () => {
+  const { page } = app;
+  await page.click("[data-settings=advanced]");
+  await page.focus("#advanced-subagent-policy");
+  const pressAndRead = async () => {
+    await page.keyboard.press("ArrowDown");
+    return (await stored()).settings.subagentPolicy;
+  };
+  await expect.poll(pressAndRead).toBe("block");
+});
+
 test.each<[PolicyDecision, PolicyDecision, PolicyDecision[], string, boolean]>([
   ["allow", "allow", ["allow", "ask", "block"], "Auto enables supported providers.", false],
   ["allow", "ask", ["ask", "block"], "Effective setting: Ask (security", false],

@@ -38,6 +38,8 @@ export function createSubagentPolicy() {
     select.disabled = true;
     await vantor.settings.patch({ subagentPolicy }).catch(() => undefined);
     await showAgain();
+    // Disabled, it lost the focus: the next arrow key would go nowhere.
+    if (document.activeElement === document.body) select.focus();
   });
   findElement("button[data-settings=advanced]")?.addEventListener("click", showAgain);
 
