@@ -45,6 +45,15 @@ test("a split keeps showing the other group's tab while tabs close", async () =>
   expect(await texts()).toEqual(["and here 3"]);
 });
 
+test("the file overview brings back the source, ready to be typed in", async () => {
+  const { page, openFile, texts } = await openEditorStage({ "a.md": "# A" });
+  await openFile("a.md");
+  await page.click("#markdown-toggle");
+  await page.click("#preview-toggle");
+  await page.keyboard.type("typed ");
+  expect((await texts())[0]).toBe("typed # A");
+});
+
 test("the tab row is worked by keyboard", async () => {
   const files = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`file-${at}`, `${at}`]));
   const { page, openFile, texts } = await openEditorStage(files);

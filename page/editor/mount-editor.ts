@@ -127,7 +127,9 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   }
 
   function openFindBar(replace: boolean) {
-    if (area.editableTab) findBar.open(replace);
+    if (!area.editableTab) return;
+    hooks.onFocus();
+    findBar.open(replace);
   }
 
   async function openRightClickMenu({ clientX, clientY }: MouseEvent, view: EditorView) {
@@ -145,7 +147,9 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     const { active } = tabs;
     // Its source is what the overview shows.
     if (patch.showMinimap && !before.showMinimap && active) active.preview = false;
+    const hadKeyboard = parts.preview.contains(document.activeElement);
     area.setPreferences({ ...before, ...patch });
+    if (hadKeyboard && parts.preview.hidden) area.focus();
   }
 
   // Whoever sends the keyboard to the editor means its text.
