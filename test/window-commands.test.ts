@@ -114,6 +114,24 @@ test("gives the keyboard to the text when what had it is hidden", async () => {
   await page.click("#vantor-confirm-accept");
 });
 
+test.each([
+  ["Undo", ""],
+  ["Find…", "a"],
+  ["Go to Line…", "a"],
+])("shows the text that %s acts on", async (item, text) => {
+  const { page } = app;
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("a");
+  await page.click("#title-settings");
+  await page.click("[data-menu-button=edit]");
+  await page.click(`#app-menu >> text=${item}`);
+  await page.waitForSelector("#editor-region", { state: "visible" });
+  expect((await page.innerText(".cm-content")).trim()).toBe(text);
+  await page.keyboard.press("Escape");
+  await page.click(".editor-tab-close");
+  if (text !== "") await page.click("#vantor-confirm-accept");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

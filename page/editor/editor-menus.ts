@@ -70,6 +70,7 @@ export function createEditorMenuActions(area: EditorArea, commands: Record<strin
     else if (area.editableTab && Object.hasOwn(textActions, action))
       await textActions[action]?.(view);
     else return;
+    area.hooks.onFocus();
     view.focus();
   }
 

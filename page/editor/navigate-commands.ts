@@ -6,7 +6,7 @@ import { askGoToLine, clampGoToLine } from "./go-to-line";
 import type { OpenCommands } from "./open-commands";
 
 export function createNavigateCommands(area: EditorArea, { openGrantedFile }: OpenCommands) {
-  const { tabs, panes, status } = area;
+  const { tabs, panes, status, hooks } = area;
 
   function placeCaret(view: EditorView, position: number) {
     view.dispatch({
@@ -32,6 +32,7 @@ export function createNavigateCommands(area: EditorArea, { openGrantedFile }: Op
     async goToLine(): Promise<void> {
       const { view } = panes.focused;
       if (!view || !area.editableTab) return;
+      hooks.onFocus();
       const { doc, selection } = view.state;
       const currentLine = doc.lineAt(selection.main.head).number;
       const chosen = await askGoToLine({ lineCount: doc.lines, currentLine });

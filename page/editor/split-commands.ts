@@ -36,6 +36,7 @@ export function createSplitCommands(area: EditorArea) {
       if (!canCloseSplit(area.split)) return;
       area.setSplit(focusNextSplitGroup(area.split));
       area.show();
+      area.hooks.onFocus();
       panes.focus(panes.secondary);
       const { secondarySlot, groupCount } = area.split;
       status.setFeedback(`Focused split group ${secondarySlot + 1}/${groupCount}`);
