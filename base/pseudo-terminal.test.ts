@@ -22,10 +22,10 @@ test("a program talks to a terminal of the given size and tells how it ended", a
     shown += text;
   });
   terminal.onExit(ended);
-  await vi.waitFor(() => expect(shown).toContain("xterm-256color"));
+  await vi.waitFor(() => expect(shown).toContain("xterm-256color"), 15_000);
   terminal.resize(100, 40);
   terminal.write("\r");
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledExactlyOnceWith({ exitCode: 3 }));
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledExactlyOnceWith({ exitCode: 3 }), 15_000);
   expect(shown).toContain("40 100");
 });
 

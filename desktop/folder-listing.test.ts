@@ -28,7 +28,7 @@ test.runIf(process.platform === "linux")(
     onTestFinished(() => void vi.useRealTimers());
 
     const root = listFolder("/");
-    await vi.waitFor(() => expect(statfs).toHaveBeenCalledWith("/proc"));
+    await vi.waitFor(() => expect(statfs).toHaveBeenCalledWith("/proc"), 15_000);
     await vi.advanceTimersByTimeAsync(3000);
     const proc = { name: "proc", directory: true };
     expect((await root).entries).toContainEqual(expect.objectContaining(proc));

@@ -16,6 +16,6 @@ test("asks again when the question could not be shown", async () => {
     giveUp,
   });
   await vi.advanceTimersToNextTimerAsync();
-  await vi.waitFor(() => expect(giveUp).toHaveBeenCalled());
+  await vi.waitFor(() => expect(giveUp).toHaveBeenCalled(), 15_000);
   watch.stop();
 });

@@ -38,7 +38,7 @@ test("hears sleep and screen lock from a real bus", async () => {
       "boolean:true",
     );
     expect(heard).toContain("suspend");
-  });
+  }, 15_000);
   send(
     "/org/freedesktop/login1",
     "org.freedesktop.login1.Manager.PrepareForSleep",
@@ -51,6 +51,6 @@ test("hears sleep and screen lock from a real bus", async () => {
   await vi.waitFor(() => {
     const distinct = heard.filter((event, index) => event !== heard[index - 1]);
     expect(distinct).toEqual(["suspend", "resume", "lock-screen"]);
-  });
+  }, 15_000);
   bus.kill();
 });

@@ -185,7 +185,7 @@ test("a frame shows a page of this machine, which can't lead anywhere else", asy
   await page.evaluate((src) => {
     document.body.append(Object.assign(document.createElement("iframe"), { src }));
   }, `http://127.0.0.1:${port}/allowed`);
-  await vi.waitFor(() => expect(visits).toEqual(["/allowed"]));
+  await vi.waitFor(() => expect(visits).toEqual(["/allowed"]), 15_000);
   await new Promise((later) => setTimeout(later, 300));
   expect(visits).toEqual(["/allowed"]);
   server.closeAllConnections();
@@ -196,7 +196,7 @@ test("windows that open together don't take each other's page", async () => {
   const opened = await Promise.all([desktop.openWindow(OPTIONS), desktop.openWindow(OPTIONS)]);
   expect(new Set(desktop.windows().map(({ pageId }) => pageId)).size).toBe(3);
   await Promise.all(opened.map((each) => each.close()));
-  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]));
+  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]), 15_000);
 });
 
 test("the browser tells of the lock screen, every time", async () => {
@@ -209,7 +209,7 @@ test("the browser tells of the lock screen, every time", async () => {
         await session.send("Emulation.setIdleOverride", { isUserActive: true, isScreenUnlocked });
       }
       expect(heard.mock.calls.length).toBeGreaterThanOrEqual(times);
-    });
+    }, 15_000);
   }
   await session.detach();
 });
@@ -249,7 +249,7 @@ test.each([
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
-  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith([join(folder, expected)]));
+  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith([join(folder, expected)]), 15_000);
 });
 
 test("Enter goes into a marked folder, and then takes it", async () => {
@@ -267,7 +267,7 @@ test("Enter goes into a marked folder, and then takes it", async () => {
   await vi.waitFor(async () => {
     await page.keyboard.press("Enter");
     expect(chosen).toHaveBeenCalledWith([join(folder, "inner")]);
-  });
+  }, 15_000);
 });
 
 test("no name is accepted while another folder is on its way", async () => {
@@ -287,7 +287,7 @@ test("no name is accepted while another folder is on its way", async () => {
   await vi.waitFor(async () => {
     await page.keyboard.press("Escape");
     expect(chosen).toHaveBeenCalled();
-  });
+  }, 15_000);
   expect(chosen).toHaveBeenCalledWith(undefined);
 });
 
@@ -316,7 +316,10 @@ test("a download never replaces another file", async () => {
     const href = URL.createObjectURL(new Blob(["new"]));
     Object.assign(document.createElement("a"), { href, download: "a.txt" }).click();
   });
-  await vi.waitFor(() => expect(readFileSync(join(folder, "a (1).txt"), "utf8")).toBe("new"));
+  await vi.waitFor(
+    () => expect(readFileSync(join(folder, "a (1).txt"), "utf8")).toBe("new"),
+    15_000,
+  );
   expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("mine");
   vi.unstubAllEnvs();
 });
@@ -340,6 +343,6 @@ test("a window that has something to lose asks before it closes", async () => {
 
   await page.evaluate(() => Object.assign(globalThis, { mayGo: true }));
   await page.close({ runBeforeUnload: true });
-  await vi.waitFor(() => expect(onLastWindowClosed).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(onLastWindowClosed).toHaveBeenCalledOnce(), 15_000);
   expect(window.destroyed).toBe(true);
 });

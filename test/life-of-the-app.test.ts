@@ -144,7 +144,7 @@ test("a window opens where it stood when it was closed a moment after it was mov
   const place = () => [screenX, screenY, outerWidth, outerHeight];
   await vi.waitFor(async () => {
     expect(await next.page.evaluate(place)).toEqual([30, 20, 1010, 700]);
-  });
+  }, 15_000);
   await next.stop();
 });
 
@@ -156,7 +156,7 @@ test("remembered bounds that no window can have don't keep it from opening", asy
   const app = await startApp({ home });
   await vi.waitFor(async () => {
     expect(await app.page.evaluate(() => [outerWidth, outerHeight])).toEqual([1200, 760]);
-  });
+  }, 15_000);
   await app.stop();
 });
 

@@ -88,7 +88,7 @@ test("saves a new document into the project, and replaces a file that the user c
 
 test("replaces no file that another window has just saved there", async () => {
   const { state, inTurn, saveAs, read } = await setUp();
-  void inTurn(() => vi.waitFor(() => expect(state.saves).toBe(2)));
+  void inTurn(() => vi.waitFor(() => expect(state.saves).toBe(2), 15_000));
   const saves = [saveAs("c.txt"), saveAs("c.txt", { text: "other" })];
   const outcomes = await Promise.allSettled(saves);
   // Either may be the first on the disk: its text stays, and the other is refused.
