@@ -122,4 +122,12 @@ test("keeps what is drawn and draws only what is new", () => {
   expect(drawn).toEqual(["one", "two\nthree"]);
   show("another text");
   expect(host.textContent?.trim()).toBe("another text");
+  const linked = "See [a]\n\n[a]: https://example.com/a\n\n";
+  show(linked);
+  growing.finish();
+  expect(drawn).toContain("See a");
+  drawn.length = 0;
+  show(`${linked}[b]: https://example.com/b\n\nend`);
+  growing.finish();
+  expect(drawn.filter(Boolean)).toEqual(["end"]);
 });

@@ -46,7 +46,7 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
   /** The blocks above, whose links may lead to what is named further down. */
   let ended: { source: string; node: HTMLElement }[] = [];
   const definitions: NonNullable<DiagramMarkdownHooks["definitions"]> = {};
-  let knownDefinitions = 0;
+  const knownNames = new Set<string>();
   const proseOptions = { ...hooks, definitions };
 
   function restart() {
@@ -58,7 +58,7 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
     long = undefined;
     ended = [];
     definitions.references = {};
-    knownDefinitions = 0;
+    knownNames.clear();
   }
 
   /** The next lines, about as long as asked for. */
@@ -166,9 +166,9 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
 
   /** Links that were drawn as text, before their targets were named. */
   function drawLateLinks() {
-    const names = Object.keys(definitions.references ?? {});
-    if (names.length === knownDefinitions) return;
-    knownDefinitions = names.length;
+    const names = Object.keys(definitions.references ?? {}).filter((name) => !knownNames.has(name));
+    if (names.length === 0) return;
+    for (const name of names) knownNames.add(name);
     for (const { source, node } of ended) {
       const words = source.toUpperCase().replace(/\s+/g, " ");
       if (!names.some((name) => words.includes(`[${name}]`))) continue;
