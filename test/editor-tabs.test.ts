@@ -38,7 +38,9 @@ test("a split keeps showing the other group's tab while tabs close", async () =>
   expect(await texts()).toEqual(["3", "3"]);
   await call("focusNextSplit");
   await page.keyboard.type("in the other group ");
-  expect(await texts()).toEqual(["3", "in the other group 2"]);
+  await page.focus("#editor-host");
+  await page.keyboard.type("and still there ");
+  expect(await texts()).toEqual(["3", "in the other group and still there 2"]);
   await call("closeSplit");
   await call("closeSplit");
   await page.keyboard.type("and here ");

@@ -152,8 +152,8 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     if (hadKeyboard && parts.preview.hidden) area.focus();
   }
 
-  // Whoever sends the keyboard to the editor means its text.
-  parts.host.addEventListener("focus", () => panes.primary.view?.focus());
+  // Whoever sends the keyboard to the editor means the text that had it last.
+  parts.host.addEventListener("focus", () => panes.focused.view?.focus());
   parts.host.addEventListener("scroll", minimap.syncViewport, { capture: true, passive: true });
   parts.previewToggle.addEventListener("click", () => {
     if (tabs.active) hooks.onEditorPreference({ showMinimap: !area.preferences.showMinimap });
