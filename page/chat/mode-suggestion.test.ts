@@ -44,6 +44,7 @@ test("a long draft costs no time", () => {
   for (const part of ["please, ", "a ", "plan ", "do not ", "x.", 'the "'] as const) {
     for (const mode of ["ask", "plan"] as const) suggestedMode(mode, part.repeat(20_000));
   }
-  suggestedMode("plan", `Fix this picture: ${"a".repeat(100_000)}`);
+  // Pasted pictures and data have no blanks.
+  for (const part of ["a", '{"a":"b",']) suggestedMode("plan", `Fix this: ${part.repeat(100_000)}`);
   expect(performance.now() - started).toBeLessThan(500);
 });

@@ -126,7 +126,7 @@ const PLANNING_TERMS = [
  * File names, paths and quoted texts: a plan named there is not what is to be changed. Looking for them
  * from each letter on would take seconds in a pasted picture.
  */
-const IDENTIFIER_TOKEN = /`[^`]*`|"[^"]*"|(?<![^\s`"])\S*\w[-_./\\]\w\S*/g;
+const IDENTIFIER_TOKEN = /`[^`]*`|"[^"]*"|(?<!\S)\S*\w[-_./\\]\w\S*/g;
 const PLAN_AS_OBJECT =
   /\b(?:plans|planning|planned|plan)(?:\s*(?:$|[,;:])|\s+(?:for|to|with|that|which|and|or|so|including|in|on|by|based|from|before|after|then|of|the|this|a|an|our|my|it|again|how|out|what|why|when|where)\b)/i;
 
