@@ -22,9 +22,9 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
     const whole = conversations.flatMap((each) => {
       if (!("turns" in each)) return known.get(each.id) ?? [];
       const { revision, ...conversation } = each;
-      // Without its turns it can also replace a whole one, when answers to two questions cross.
-      if (revision === undefined) delete has[each.id];
-      else has[each.id] = revision;
+      // When answers to two questions cross, one may lack turns that the other has brought already.
+      if (revision === undefined) return known.get(each.id) ?? [conversation];
+      has[each.id] = revision;
       return [conversation];
     });
     known = new Map(whole.map((conversation) => [conversation.id, conversation]));

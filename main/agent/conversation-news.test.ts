@@ -65,14 +65,16 @@ test("a chat comes with its turns also when the user leaves it while answers cro
     arrive = resolve;
   });
   await host.openChat({ conversationId: left });
-  const first = read({ openChatOnly: true });
+  const first = read();
   await expect.poll(() => sent).toHaveLength(1);
   await host.openChat({ conversationId: next });
   const second = read({ openChatOnly: true });
   await expect.poll(() => sent).toHaveLength(2);
   arrive();
-  await Promise.all([first, second]);
-  expect(await read()).toEqual(await host.history());
+  const whole = await host.history();
+  expect(await first).toEqual(whole);
+  await second;
+  expect(await read()).toEqual(whole);
 });
 
 test("a long chat that goes on and on doesn't keep the others back", async () => {
