@@ -168,6 +168,7 @@ test("when one file can't go along to another conversation, all of them stay", a
   symlinkSync(file("elsewhere.txt"), second?.path ?? "");
   await expect(composer.move("chat", "next")).rejects.toThrow("Could not attach files.");
   expect(composer.list().map(({ label }) => label)).toEqual(["one.txt", "two.txt"]);
+  expect(await composer.readRoots("next", "app")).toEqual([]);
 });
 
 test("a file that is removed while it goes along stays out of the agent's reach", async () => {

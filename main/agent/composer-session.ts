@@ -210,23 +210,28 @@ export function createComposerSession(input: ComposerInput) {
      */
     async move(fromId: string, toId: string): Promise<void> {
       const copies: { former: StagedAttachment; own: StagedAttachment }[] = [];
-      for (const former of stagedFor(fromId)) {
-        const { path, projectId, label, image } = former;
-        const bytes = await readSmallFile(path, MAX_ATTACHMENT_BYTES);
-        if (!staged.has(former.id)) continue;
-        if (!bytes) throw new Error("Could not attach files.");
-        const owner = { conversationId: toId, projectId };
-        const kind = basename(path).startsWith("paste-") ? "paste" : "file";
-        const copy = await store.add(owner, kind, extensionOf(path), bytes);
-        copies.push({ former, own: { ...owner, ...copy, label, image } });
+      let isWhole = false;
+      try {
+        for (const former of stagedFor(fromId)) {
+          const { path, projectId, label, image } = former;
+          const bytes = await readSmallFile(path, MAX_ATTACHMENT_BYTES);
+          if (!staged.has(former.id)) continue;
+          if (!bytes) throw new Error("Could not attach files.");
+          const owner = { conversationId: toId, projectId };
+          const kind = basename(path).startsWith("paste-") ? "paste" : "file";
+          const copy = await store.add(owner, kind, extensionOf(path), bytes);
+          copies.push({ former, own: { ...owner, ...copy, label, image } });
+        }
+        isWhole = true;
+      } finally {
+        const leftOver = copies.map(({ former, own }) => {
+          // The user may have removed it meanwhile.
+          if (!isWhole || !staged.delete(former.id)) return own;
+          staged.set(own.id, own);
+          return former;
+        });
+        for (const each of leftOver) await quietly(() => store.remove(each, each.id, each.path));
       }
-      const leftOver = copies.map(({ former, own }) => {
-        // The user may have removed it meanwhile.
-        if (!staged.delete(former.id)) return own;
-        staged.set(own.id, own);
-        return former;
-      });
-      for (const each of leftOver) await quietly(() => store.remove(each, each.id, each.path));
     },
 
     readRoots: store.readRoots,
