@@ -294,6 +294,18 @@ test("keeps the keyboard when the only project is hidden, and when it is removed
   expect(await focused()).toBe("Open Project Folder");
 });
 
+test("keeps the keyboard when the only project is removed while it is hidden", async () => {
+  const { page } = await openFilesStage([{ ...app, visible: false }], source(), {
+    "vantor:projects:remove": () => [],
+  });
+  await page.click("#manage button");
+  await page.click("role=menuitem[name=Remove]");
+  await page.click("#vantor-confirm-accept");
+  await page.waitForSelector("#files-empty button");
+  const focused = await page.evaluate(() => document.activeElement?.textContent);
+  expect(focused).toBe("Open Project Folder");
+});
+
 test("tells a failure in its line until the next action", async () => {
   const { page } = await openFilesStage([app], source(), {
     "vantor:files:copy-path": () => {

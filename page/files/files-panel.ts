@@ -76,7 +76,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     onChoose: (project) => attempt(() => focus(project)),
     onMenu: (project, x, y, row) =>
       openMenu(project.name, projectMenu(project), x, y, () => row.focus()),
-    onLeave: tree.focus,
+    onLeave: focusWhatIsLeft,
   });
   const entryActions = createEntryActions({ hooks, listings, tree, open });
   const projectActions = createProjectActions({
@@ -101,16 +101,18 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     const losesFocus = !hasTree && parts.tree.contains(document.activeElement);
     parts.tree.hidden = !hasTree;
     showList(listed);
-    if (losesFocus) {
-      [parts.manage, parts.empty]
-        .find(({ hidden }) => !hidden)
-        ?.querySelector("button")
-        ?.focus();
-    }
+    if (losesFocus) focusWhatIsLeft();
     paintGitSummary();
     const roots = visible.map(({ id, name }) => ({ id, name, note: noteFor(id) }));
     const rows = hasTree ? filterRows(treeRows(roots, listings), query) : [];
     tree.show(hasTree && rows.length === 0 ? [noMatchRow()] : rows);
+  }
+
+  /** What had the keyboard is gone. */
+  function focusWhatIsLeft() {
+    if (!parts.tree.hidden) return tree.focus();
+    const left = [parts.manage, parts.empty].find(({ hidden }) => !hidden);
+    left?.querySelector("button")?.focus();
   }
 
   function noMatchRow(): TreeRow {
