@@ -36,14 +36,10 @@ test.each([
   ["timeout", () => ({ timeoutMs: 300 })],
   ["aborted", () => ({ signal: AbortSignal.timeout(300) })],
 ])("%s: takes along what the command had started", async (reason, options) => {
-  // Both ignore the polite request, and only the second one holds the pipe.
-  const child = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)';
-  const script = `
-    const { pid } = require("child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}],
-      { stdio: "inherit" });
-    console.log(pid);
-    ${child}`;
-  const { stdout, stopped } = await node(script, options());
+  // Both ignore the polite request. Shells start soon enough also where other programs run.
+  const script = "trap '' TERM; sleep 60 & echo $!; wait";
+  const limits = { maxBytes: 100, ...options() };
+  const { stdout, stopped } = await runCommand("sh", ["-c", script], limits);
   expect(stopped).toBe(reason);
   const pid = Number(stdout.toString());
   expect(pid).toBeGreaterThan(0);
