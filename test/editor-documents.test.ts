@@ -207,6 +207,29 @@ test("closing waits for the save that was just asked for", async () => {
   expect(files["a.txt"]).toBe("ba");
 });
 
+test("of two tabs whose saves fail while they close, the one that is asked about closes", async () => {
+  const { page, files, queue, openFile, tabs } = await openEditorStage({
+    "a.txt": "a",
+    "b.txt": "b",
+  });
+  let release = () => {};
+  queue.free = new Promise((resolve) => {
+    release = resolve;
+  });
+  for (const file of ["a.txt", "b.txt"]) {
+    await openFile(file);
+    await page.keyboard.type("unsaved ");
+    await page.keyboard.press("Control+s");
+    files[file] = "changed";
+  }
+  await page.$$eval<void, HTMLElement>(".editor-tab-close", (buttons) => {
+    for (const button of buttons) button.click();
+  });
+  release();
+  await page.click("#vantor-confirm-accept");
+  await expect.poll(tabs).toEqual(["b.txt, modified"]);
+});
+
 test("saving twice in a row asks once where to", async () => {
   const { page, files, sent, call, openFile } = await openEditorStage({ "a.txt": "a" });
   const saveTwice = async () => {

@@ -40,6 +40,8 @@ export function createCloseCommands(area: EditorArea) {
     for (const tab of closing) {
       if (!tabs.all.includes(tab)) continue;
       if (hasUnsavedText(tab)) {
+        // Another tab waited for its save as well, and came first.
+        if (isConfirmAsked()) return;
         tabs.activate(tab);
         area.show();
         if (!(await confirmDiscard(tab)) || tabs.active !== tab) {
