@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { statfs } from "node:fs/promises";
+import { stat, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../test/temporary-folder";
@@ -12,7 +12,7 @@ vi.mock("node:fs/promises", async (original) => {
     ...real,
     statfs: vi.fn((disk: string) => (disk === "/proc" ? never : Promise.resolve())),
     // Whatever looks at the dead disk itself waits for ever.
-    stat: (path: string) => (/dead|^\/proc/.test(path) ? never : real.stat(path)),
+    stat: vi.fn((path: string) => (/dead|^\/proc/.test(path) ? never : real.stat(path))),
   };
 });
 
@@ -29,6 +29,8 @@ test.runIf(process.platform === "linux")(
 
     const root = listFolder("/");
     await vi.waitFor(() => expect(statfs).toHaveBeenCalledWith("/proc"), 15_000);
+    // Thousands of looks at a slow disk would hold up the answers of all disks.
+    expect(stat).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(3000);
     const proc = { name: "proc", directory: true };
     expect((await root).entries).toContainEqual(expect.objectContaining(proc));

@@ -33,16 +33,30 @@ export async function listFolder(folder: string): Promise<FolderListing> {
 
 const readEntries = createFolderProbe(async (folder) => {
   const found = await readdir(folder, { withFileTypes: true });
-  const entries = await Promise.all(found.map((entry) => describe(folder, entry)));
+  // First of all: behind thousands of looks at a slow disk, no answer would come in time.
+  const reached = await Promise.all(found.map((entry) => canReach(folder, entry)));
+  const entries = await Promise.all(found.map((entry, at) => describe(folder, entry, reached[at])));
   return entries.sort(
     (one, other) =>
       Number(other.directory) - Number(one.directory) || byName.compare(one.name, other.name),
   );
 }, LIMIT_MS);
 
-async function describe(folder: string, entry: Dirent): Promise<FolderEntry> {
+/** The others can be shown although one entry leads to a disk that is dead. */
+async function canReach(folder: string, entry: Dirent): Promise<boolean> {
+  const path = join(folder, entry.name);
+  try {
+    if (entry.isSymbolicLink()) await untilDiskAnswers(resolve(folder, await readlink(path)));
+    else if (entry.isDirectory()) await untilDiskAnswers(path);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function describe(folder: string, entry: Dirent, isReached = false): Promise<FolderEntry> {
   const { name } = entry;
-  const stats = await statsOf(folder, entry).catch(() => undefined);
+  const stats = isReached ? await stat(join(folder, name)).catch(() => undefined) : undefined;
   return {
     name,
     // Links count as what they lead to; a broken one is a file that can't be opened.
@@ -51,14 +65,6 @@ async function describe(folder: string, entry: Dirent): Promise<FolderEntry> {
     size: stats?.size ?? 0,
     modifiedMs: stats?.mtimeMs ?? 0,
   };
-}
-
-async function statsOf(folder: string, entry: Dirent) {
-  const path = join(folder, entry.name);
-  // The others can be shown although one entry leads to a disk that is dead.
-  if (entry.isSymbolicLink()) await untilDiskAnswers(resolve(folder, await readlink(path)));
-  else if (entry.isDirectory()) await untilDiskAnswers(path);
-  return stat(path);
 }
 
 /** Where people keep things, as far as it exists. */
