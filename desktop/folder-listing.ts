@@ -1,5 +1,5 @@
 import type { Dirent } from "node:fs";
-import { readdir, readlink, stat } from "node:fs/promises";
+import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { createFolderProbe, untilDiskAnswers } from "../base/folder-probe";
@@ -67,16 +67,27 @@ async function describe(folder: string, entry: Dirent, isReached = false): Promi
   };
 }
 
+/** Follows no link, which may lead to a disk that is dead. */
+const lookFor = createFolderProbe((path) => lstat(path));
+
 /** Where people keep things, as far as it exists. */
 export async function usualPlaces(): Promise<{ name: string; path: string }[]> {
-  const home = await listFolder("~");
-  const isThere = (name: string) =>
-    home.entries.some((entry) => entry.directory && entry.name === name);
-  return [
-    { name: "Home", path: home.path },
-    ...["Desktop", "Documents", "Downloads", "Projects"]
-      .filter(isThere)
-      .map((name) => ({ name, path: join(home.path, name) })),
+  const home = homedir();
+  const places = [
+    { name: "Home", path: home },
+    ...["Desktop", "Documents", "Downloads", "Projects"].map((name) => ({
+      name,
+      path: join(home, name),
+    })),
     { name: "Computer", path: resolve("/") },
   ];
+  const present = await Promise.all(
+    places.map(({ path }) =>
+      lookFor(path).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  );
+  return places.filter((_place, index) => present[index]);
 }
