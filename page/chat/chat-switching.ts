@@ -58,11 +58,12 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
    */
   async function resume(): Promise<void> {
     if (!panel.current || panel.opening > 0) return;
-    const { id: conversationId, isStarting } = panel.current;
+    const { id: conversationId, isStarting, followUpPending } = panel.current;
     const isOpen = await change(async () => {
       const status = await vantor.agent.openChat({ conversationId });
-      // Files that were added there go out with the next message from here.
-      if (!isStarting) await refreshAttachments();
+      // Files that were added there go out with the next message from here. Those of a message on its
+      // way are no longer the composer's.
+      if (!isStarting && !followUpPending) await refreshAttachments();
       return status;
     });
     if (!isOpen) await change(vantor.agent.status);
