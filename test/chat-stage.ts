@@ -71,9 +71,20 @@ export async function openChatStage(options: Pick<StageOptions, "size"> = {}) {
     "vantor:composer:list": () => main.attachments,
     "vantor:composer:thumbnail": () => [],
   };
+  /** All turns of a chat are there, and the page has to know it. */
+  const asNews = async (history: unknown) => {
+    const { conversations, ...rest } = (await history) as ConversationHistory;
+    return { ...rest, conversations: conversations.map((each) => ({ ...each, revision: 1 })) };
+  };
   const answers = new Proxy(
     {},
-    { get: (_target, channel: string) => main.answers[channel] ?? standard[channel] },
+    {
+      get(_target, channel: string) {
+        const answer = main.answers[channel] ?? standard[channel];
+        if (channel !== "vantor:agent:history") return answer;
+        return (payload: never) => asNews(answer?.(payload));
+      },
+    },
   );
   const stage = await openStage({ script: MOUNT, answers, ...options });
   const { page, push } = stage;
