@@ -252,6 +252,22 @@ test.each([
   await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith([join(folder, expected)]), 15_000);
 });
 
+test("a typed ~ leads home, also where a file is to be saved", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  mkdirSync(join(home, "at-home"));
+  vi.stubEnv("HOME", home);
+  const chosen = vi.fn();
+  void desktop.saveFile({ suggestedName: "a.txt", folder: tmpdir() }).then(chosen);
+  await untilDialogOpens();
+  await page.keyboard.press("Control+l");
+  await page.keyboard.insertText("~");
+  await page.keyboard.press("Enter");
+  await waitUntilListed(page, "at-home");
+  vi.unstubAllEnvs();
+  await page.keyboard.press("Escape");
+  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith(undefined), 15_000);
+});
+
 test("Enter goes into a marked folder, and then takes it", async () => {
   const folder = mkdtempSync(join(tmpdir(), "v-"));
   mkdirSync(join(folder, "inner"));

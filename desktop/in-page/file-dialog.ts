@@ -2,6 +2,7 @@ import type { FileDialogRequest, FolderListing } from "../window-questions";
 import markup from "./file-dialog.html";
 import { createFileList } from "./file-list";
 import { openOverlay } from "./overlay";
+import { completeTypedPath, splitPath } from "./typed-path";
 
 type ListFolder = (path: string) => Promise<FolderListing>;
 
@@ -165,10 +166,9 @@ export function showFileDialog(
       const own = state.visit;
       const path = /^(?:[/\\~]|[a-z]:)/i.test(typed) ? typed : fullPath(typed);
       const trimmed = path.length > 1 ? path.replace(/[/\\]+$/, "") : path;
-      const at = Math.max(trimmed.lastIndexOf("/"), trimmed.lastIndexOf("\\"));
-      const folder = trimmed.slice(0, at) || trimmed.slice(0, at + 1);
-      const name = trimmed.slice(at + 1);
-      const above = name === "" ? undefined : await listFolder(folder);
+      const { folder, name } = splitPath(trimmed);
+      // Without a folder before it, such as "~", it is one itself.
+      const above = folder === "" || name === "" ? undefined : await listFolder(folder);
       if (own !== state.visit) return false;
       const entry = above?.entries.find((each) => each.name === name);
       if (!above || above.error || !entry || entry.directory) {
@@ -186,23 +186,6 @@ export function showFileDialog(
       return false;
     }
 
-    /** Puts the rest of the first folder that fits behind what was typed, selected. */
-    async function completePath() {
-      const { value, selectionEnd } = parts.path;
-      const at = Math.max(value.lastIndexOf("/"), value.lastIndexOf("\\"));
-      const start = value.slice(at + 1);
-      if (at < 0 || start === "" || selectionEnd !== value.length) return;
-      const { entries } = await listFolder(value.slice(0, at) || value.slice(0, at + 1));
-      const entry = entries.find(
-        ({ name, directory }) =>
-          (directory || request.kind !== "folder") &&
-          name.toLowerCase().startsWith(start.toLowerCase()),
-      );
-      if (!entry || parts.path.value !== value) return;
-      parts.path.value = value + entry.name.slice(start.length);
-      parts.path.setSelectionRange(value.length, parts.path.value.length);
-    }
-
     function goUp() {
       const { path, separator } = state.listing;
       const at = path.lastIndexOf(separator);
@@ -210,18 +193,17 @@ export function showFileDialog(
       if (name !== "") void visit(path.slice(0, at) || separator, name);
     }
 
-    parts.path.addEventListener("input", (event) => {
-      paintAccept();
-      if ((event as InputEvent).inputType === "insertText") void completePath();
-    });
+    completeTypedPath(
+      parts.path,
+      listFolder,
+      ({ directory }) => directory || request.kind !== "folder",
+    );
+    parts.path.addEventListener("input", paintAccept);
     parts.path.addEventListener("keydown", (event) => {
-      const { selectionStart, selectionEnd, value } = parts.path;
       const isConfirmed = request.kind === "folder" && !isPathTyped();
-      if (event.key === "Enter") void (isConfirmed ? accept() : visitTyped(value));
+      if (event.key === "Enter") void (isConfirmed ? accept() : visitTyped(parts.path.value));
       else if (event.key === "ArrowDown") parts.list.focus();
-      else if (event.key === "Tab" && !event.shiftKey && selectionStart !== selectionEnd) {
-        parts.path.setSelectionRange(value.length, value.length);
-      } else return;
+      else return;
       event.preventDefault();
     });
     parts.name.addEventListener("input", paintAccept);
