@@ -24,7 +24,7 @@ const COMMONJS_NAMES = [
 ].join(" ");
 
 export async function buildAll({ out = join(root, "out"), packaged = false } = {}) {
-  const { version } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
+  const version = await readVersion();
   const define = {
     __VANTOR_PACKAGED__: String(packaged),
     __VANTOR_VERSION__: JSON.stringify(version),
@@ -168,11 +168,16 @@ export function styleSheets() {
 
 /** index.html with each `<include src="files/files.html">` replaced by that panel's markup. */
 export async function assembleMarkup() {
-  const markup = await withIncludes(join(root, "page/index.html"));
+  const pieces = await withIncludes(join(root, "page/index.html"));
+  const markup = pieces.replaceAll("{{version}}", await readVersion());
   const ids = [...markup.matchAll(/\sid="([^"]+)"/g)].map(([, id]) => id);
   const twice = ids.filter((id, index) => ids.indexOf(id) !== index);
   if (twice.length > 0) throw new Error(`These ids stand twice in the page: ${twice.join(", ")}`);
   return markup;
+}
+
+async function readVersion() {
+  return JSON.parse(await readFile(join(root, "package.json"), "utf8")).version;
 }
 
 async function withIncludes(file) {

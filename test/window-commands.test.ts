@@ -63,6 +63,9 @@ test("finds commands by a few letters and runs them", async () => {
   expect(await shown("command-palette", "bottom-panel")).toEqual(["bottom-panel"]);
   await page.keyboard.press("Control+`");
   expect(await shown("bottom-panel")).toEqual([]);
+  await page.click("#title-terminal");
+  await page.click("#terminal-close-pane");
+  expect(await shown("bottom-panel")).toEqual([]);
 });
 
 test("opens and closes a file with the keys that the menu shows", async () => {

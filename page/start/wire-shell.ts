@@ -43,6 +43,10 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
       panels.shell?.dispatchCorvendexCommand("toggleFiles");
     });
   }
+  // The same for the terminals, which are closed first.
+  requireElement("button#terminal-close-pane").addEventListener("click", () => {
+    panels.shell?.hideBottom();
+  });
   vantor.memory.onNavigate((reference) => panels.shell?.showMemoryObject(String(reference)));
 }
 
