@@ -100,6 +100,7 @@ test("keeps writes away from protected roots, by name and by link", () => {
   }
   // The protected root itself may be reached by a link only, or by its name only.
   expect(avoids(["link/x"], [`${root}/link`])).toBe(false);
+  expect(avoids(["c:new/x"], [`${root}/c:new`])).toBe(false);
   expect(avoids([])).toBe(false);
   expect(avoids([], [])).toBe(true);
 });

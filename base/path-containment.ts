@@ -133,10 +133,13 @@ export function writesAvoidProtectedRoots(
   return paths.every((path) => {
     const written = writtenPath(path);
     if (written === undefined) return false;
-    const candidates = containsAbsolutePath(written)
-      ? [api.normalize(written)]
-      : writableRoots.map((root) => api.normalize(api.join(root, written)));
+    const candidates = [
+      ...(containsAbsolutePath(written) ? [written] : []),
+      // Outside Windows "a:b" is a name like any other.
+      ...(api.isAbsolute(written) ? [] : writableRoots.map((root) => api.join(root, written))),
+    ];
     return candidates
+      .map(api.normalize)
       .flatMap((candidate) => [candidate, canonicalExistingOrLexical(candidate, style)])
       .every((reached) => !forbidden.some((root) => isInsideRoot(root, reached, style)));
   });

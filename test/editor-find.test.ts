@@ -43,6 +43,22 @@ test("finds and replaces, and says where it is", async () => {
   expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
 });
 
+test("leaves a read-only text beside it alone", async () => {
+  const { page, call, openFile, texts } = await openEditorStage({ "a.txt": "cat" });
+  await call("showReadOnly", "Plan", "a cat");
+  await call("splitEditorRight");
+  await openFile("a.txt");
+  await page.keyboard.press("Control+h");
+  await page.fill("#editor-find-query", "cat");
+  await page.click("#editor-host-secondary .cm-content");
+  for (const id of ["editor-find-next", "editor-find-replace", "editor-find-replace-all"]) {
+    await page.click(`#${id}`);
+  }
+  expect(await page.innerText("#editor-find-status")).toBe("");
+  expect(await page.$$(".cm-panel")).toEqual([]);
+  expect(await texts()).toEqual(["cat", "a cat"]);
+});
+
 test("a place that is asked for is seen in the source, also of a rendered document", async () => {
   const { page, call, openFile, texts } = await openEditorStage({ "a.md": "# One\n\nTwo" });
   await openFile("a.md");

@@ -248,6 +248,9 @@ test("one project that can't be read says so and hides no other", async () => {
   await page.click("#tree >> text=broken", { button: "right" });
   await page.click("role=menuitem[name=Hide]");
   await expect.poll(rows).toContain("  Makefile");
+  expect(
+    await page.$$eval("#manage button", (all) => all.map((row) => row.getAttribute("title"))),
+  ).toEqual(["EACCES", "hidden is hidden"]);
   expect(await told()).toEqual([
     ["focus", "broken"],
     ["projects", "broken,app,hidden"],

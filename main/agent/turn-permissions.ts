@@ -1,5 +1,5 @@
 import { visibleUserText } from "../../common/user-display";
-import { approvalPreview } from "../security/approval-text";
+import { approvalText } from "../security/approval-text";
 import { resolveSubagentPolicy, subagentCapability } from "../security/subagent-policy";
 import type { Services } from "../services";
 import type { AgentHostInputs } from "./agent-host-inputs";
@@ -96,7 +96,7 @@ export function createTurnPermissions(services: Services): Permissions {
           capability: "agent.subagent_spawn",
           connection: "",
           actionClass: "agent.subagent",
-          preview: approvalPreview(`${label} may start sub-agents for: ${visibleUserText(text)}`),
+          ...approvalText(`${label} may start sub-agents for: ${visibleUserText(text)}`),
         },
         SUBAGENT_APPROVAL_MS,
         signal,

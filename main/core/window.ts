@@ -82,12 +82,16 @@ export function getPlatformInfo(
   return { id, label: PLATFORMS[id], arch: ARCHITECTURES.find((each) => each === arch) ?? "other" };
 }
 
+/** "mailto:me" and its like, but not "localhost:3000". */
+const OTHER_SCHEME = /^[a-z][a-z\d+.-]*:(?!\/\/|\d+(?:[/?#]|$))/i;
+
 /** A web address to open outside; "https://" is put in front of one without a scheme. */
 export function parseOpenExternalUrl(payload: unknown): string {
   const text = typeof payload === "string" ? payload.trim() : "";
-  const url = /\s/.test(text)
-    ? undefined
-    : parseUrl(text.includes("://") ? text : `https://${text}`);
+  const url =
+    /\s/.test(text) || OTHER_SCHEME.test(text)
+      ? undefined
+      : parseUrl(text.includes("://") ? text : `https://${text}`);
   if (!url || !["http:", "https:"].includes(url.protocol) || url.hostname === "") {
     throw new Error("Invalid external url");
   }

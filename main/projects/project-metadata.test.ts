@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
@@ -97,6 +97,15 @@ test.each([
     registryError,
     registry: null,
   });
+});
+
+test("goes by the folder's name when something else is called .vantor", async () => {
+  const folder = projectWith();
+  const shop = { logicalProjectId: "shop", registryError: null };
+  rmdirSync(join(folder, ".vantor"));
+  writeFileSync(join(folder, ".vantor"), "");
+  expect(await readProjectIdentity(folder)).toMatchObject(shop);
+  await expect(readProjectIdentity(join(folder, ".vantor"))).rejects.toThrow("ENOTDIR");
 });
 
 test("does not read an endless device that the file links to", async () => {

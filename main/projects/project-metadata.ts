@@ -55,7 +55,7 @@ export async function readProjectIdentity(rootPath: string): Promise<ProjectIden
   const folderName = folderNameOf(rootPath);
   // A file system's root has no name that could stand for a project.
   if (folderName === "") return unregistered("", null);
-  const text = await readMetadata(`${rootPath.replace(/[/\\]+$/, "")}/.vantor/project.yaml`);
+  const text = await readMetadata(rootPath);
   if (text === undefined) return unregistered(folderName, null);
   if (text === TOO_LARGE) return unregistered(folderName, "Project metadata is too large.");
   const project = parseRegisteredProjectYaml(text);
@@ -72,7 +72,8 @@ export async function readProjectIdentity(rootPath: string): Promise<ProjectIden
 
 const TOO_LARGE = Symbol("too large");
 
-async function readMetadata(path: string): Promise<string | typeof TOO_LARGE | undefined> {
+async function readMetadata(rootPath: string): Promise<string | typeof TOO_LARGE | undefined> {
+  const path = `${rootPath.replace(/[/\\]+$/, "")}/.vantor/project.yaml`;
   try {
     // Looked at first: in a project of others it may be a pipe or a link to an endless device.
     const stats = await stat(path);
@@ -81,7 +82,10 @@ async function readMetadata(path: string): Promise<string | typeof TOO_LARGE | u
     const text = await readFile(path, "utf8");
     return text.length > MAX_METADATA_LENGTH ? TOO_LARGE : text;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === "ENOENT") return undefined;
+    // Something else may be called ".vantor"; but the project's folder itself has to be one.
+    if (code === "ENOTDIR" && (await stat(rootPath)).isDirectory()) return undefined;
     throw error;
   }
 }

@@ -147,7 +147,7 @@ export function parseSshKeySave(payload: unknown): SshKeySave {
     PLACE,
   );
   const isId = typeof attachmentId === "string" && /^.{8,64}$/s.test(attachmentId);
-  const isName = typeof name === "string" && name.length <= 64;
+  const isName = typeof name === "string" && name.length <= 128;
   if (isId && isName && isDescription(description) && typeof replace === "boolean") {
     return { name: name.trim(), description, attachmentId, replace, ...placeOf(place, PLACE) };
   }

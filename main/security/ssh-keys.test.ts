@@ -141,6 +141,15 @@ test("holds no key that was picked while the keyring locked", async () => {
   expect(answer).toMatchObject({ ok: false, message: /^Unlock the Keyring/ });
 });
 
+test("replaces also what only a .env file could name, but names nothing so", async () => {
+  const { keyring, save } = await attached();
+  const name = `_${"LONG".repeat(20)}`;
+  await keyring.importEnv({ scope: "global", text: `${name}=old` });
+  expect(await save({ name: `${name}_2`, replace: false })).toMatchObject({ ok: false });
+  expect(await save({ name, replace: true })).toMatchObject({ ok: true, name });
+  expect(await keyring.list()).toHaveLength(1);
+});
+
 test("refuses names that no connection can use", async () => {
   const { save } = await attached("...pem");
   expect(await save()).toEqual({ ok: false, message: "Enter a name for this key." });

@@ -10,7 +10,7 @@ import {
   type SshKeySaveResult,
 } from "../../common/keyring";
 import { type Keyring, vaultSessionGate } from "./keyring";
-import { parseSshKeySave } from "./keyring-payloads";
+import { isStoredName, parseSshKeySave } from "./keyring-payloads";
 import { wipeBytes } from "./vault-file";
 
 const MAX_FILE_BYTES = 64 * 1024;
@@ -194,7 +194,8 @@ export async function saveAttachedSshKey(
 
   const { fileName, keyType } = attached;
   const name = request.name || sshKeyNameFromFile(fileName);
-  if (!isSecretName(name)) {
+  // Replaced can also be one that only a .env file could name.
+  if (!isSecretName(name) && !(replace && isStoredName(name))) {
     return failed(
       request.name
         ? "Use letters, numbers, dots, dashes or underscores for the name."

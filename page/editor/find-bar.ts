@@ -40,6 +40,12 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   const toggles = [matchCase, wholeWord, regexp];
   const matchesOf = createMatchList();
 
+  /** Nothing is looked for in a read-only text, which may have got the focus since the bar opened. */
+  function searchable() {
+    const view = views.focused();
+    return view?.state.readOnly ? undefined : view;
+  }
+
   /** The editors look for exactly what the fields show. */
   function sync(): SearchQuery {
     const isOn = (toggle: HTMLButtonElement) => toggle.ariaPressed === "true";
@@ -68,7 +74,7 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   }
 
   function find(direction: FindDirection = "forward") {
-    const view = views.focused();
+    const view = searchable();
     if (!view) return;
     const wanted = sync();
     if (!wanted.valid) {
@@ -82,7 +88,7 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   }
 
   function replaceOne() {
-    const view = views.focused();
+    const view = searchable();
     if (!view) return;
     const wanted = sync();
     if (wanted.search === "") return showStatus("Enter text");
@@ -96,7 +102,7 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   }
 
   function replaceEach() {
-    const view = views.focused();
+    const view = searchable();
     if (!view) return;
     const wanted = sync();
     if (wanted.search === "") return showStatus("Enter text");

@@ -8,7 +8,7 @@ import { filterRows, type TreeRow, treeRows } from "../shell/tree-rows";
 import { createTreeView } from "../shell/tree-view";
 import { changedFolders } from "./changed-folders";
 import { createEntryActions, type EntryHooks } from "./entry-actions";
-import { badgeOf, emptyFilesState, isPrimary, lookOf, visibleProjects } from "./files-state";
+import { emptyFilesState, isPrimary, lookOf, projectLook, visibleProjects } from "./files-state";
 import { indexGitDecorations } from "./git-decorations";
 import { type GitSummaryParts, mountGitSummary } from "./git-summary";
 import { listFolder } from "./list-folder";
@@ -72,7 +72,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
     },
   });
   const showList = createProjectList(parts.manage, {
-    badgeOf: ({ id }) => badgeOf(state, id),
+    lookOf: ({ id }) => projectLook(state, id),
     onChoose: (project) => attempt(() => focus(project)),
     onMenu: (project, x, y, row) =>
       openMenu(project.name, projectMenu(project), x, y, () => row.focus()),

@@ -31,10 +31,6 @@ export function isPrimary({ projects }: FilesState, id: string): boolean {
   return projects[0]?.id === id;
 }
 
-export function badgeOf(state: FilesState, id: string): string {
-  return isPrimary(state, id) ? "primary" : "root";
-}
-
 export function lookOf(
   state: FilesState,
   activeDocument: ProjectFileRef | null,
@@ -49,12 +45,12 @@ export function lookOf(
   return { current, ...git };
 }
 
-function projectLook(state: FilesState, id: string): RowLook {
+export function projectLook(state: FilesState, id: string): RowLook {
   const error = state.projects.find((project) => project.id === id)?.registryError;
   const problem = error ?? (state.missing.has(id) ? "Folder not found on disk" : undefined);
   return {
     current: id === state.focusedId,
-    badge: badgeOf(state, id),
+    badge: isPrimary(state, id) ? "primary" : "root",
     tooltip: problem ?? (isPrimary(state, id) ? "Primary working directory" : undefined),
     mark: problem && "tree-problem",
   };

@@ -1,9 +1,10 @@
 import type { ProjectSummary } from "../../common/projects";
 import { el } from "../shell/element";
 import { fileIcon } from "../shell/file-icons";
+import type { RowLook } from "../shell/tree-row";
 
 interface ProjectListHooks {
-  badgeOf(project: ProjectSummary): string;
+  lookOf(project: ProjectSummary): RowLook;
   onChoose(project: ProjectSummary): void;
   onMenu(project: ProjectSummary, x: number, y: number, row: HTMLElement): void;
   /** The row that had the keyboard is gone, and no other is left. */
@@ -16,13 +17,19 @@ export function createProjectList(host: HTMLElement, hooks: ProjectListHooks) {
 
   function rowOf(project: ProjectSummary) {
     const { name, visible } = project;
+    const { tooltip, badge = "", mark } = hooks.lookOf(project);
     const row = el(
       "button",
-      { type: "button", className: "project-row", title: visible ? name : `${name} is hidden` },
+      {
+        type: "button",
+        className: "project-row",
+        title: tooltip ?? (visible ? name : `${name} is hidden`),
+      },
       fileIcon("folder"),
       el("span", { className: "project-row-name" }, name),
-      el("span", { className: "tree-badge" }, hooks.badgeOf(project)),
+      el("span", { className: "tree-badge" }, badge),
     );
+    if (mark) row.classList.add(mark);
     row.dataset.hidden = String(!visible);
     row.addEventListener("click", () => {
       if (visible) return hooks.onChoose(project);
@@ -37,7 +44,7 @@ export function createProjectList(host: HTMLElement, hooks: ProjectListHooks) {
   }
 
   return function show(projects: readonly ProjectSummary[]): void {
-    const next = JSON.stringify(projects.map((project) => [project, hooks.badgeOf(project)]));
+    const next = JSON.stringify(projects.map((project) => [project, hooks.lookOf(project)]));
     // Drawn anew, a row loses the keyboard.
     if (next === looks) return;
     looks = next;
