@@ -8,8 +8,10 @@ const block = (questions: object[]) =>
 async function openReply() {
   const stage = await openStage({
     script: `
+      import { bindMessageMenu } from "./chat/message-actions";
       import { createQuestionCards } from "./chat/question-cards";
       const output = document.querySelector("main");
+      bindMessageMenu(output, output, () => output.textContent);
       globalThis.sent = [];
       globalThis.outcome = "accepted";
       const cards = createQuestionCards({
@@ -23,6 +25,11 @@ async function openReply() {
       };
       document.body.dataset.ready = "";`,
     markup: "<main></main>",
+    answers: {
+      "vantor:clipboard:read-text": () => "x".repeat(3000),
+      "vantor:editor:contextMenu": (request) =>
+        (request as { items: { id: string }[] }).items.find(({ id }) => id === "paste")?.id,
+    },
   });
   await stage.page.waitForSelector("[data-ready]");
   const draw = (text: string, context?: object) =>
@@ -36,6 +43,15 @@ async function openReply() {
     );
   return { ...stage, draw };
 }
+
+test("pastes into an answer by its own menu, as much as it takes", async () => {
+  const { page, draw, close } = await openReply();
+  await draw(block([{ id: "name", prompt: "A name?" }]));
+  const field = page.getByPlaceholder("Type your answer…");
+  await field.click({ button: "right" });
+  await expect.poll(async () => (await field.inputValue()).length).toBe(2000);
+  await close();
+});
 
 test("a form counts answers, keeps them when it is drawn anew, and comes back when refused", async () => {
   const { page, draw, close } = await openReply();

@@ -40,6 +40,9 @@ function replacePromptRange(
   text: string,
   inputType: string,
 ) {
-  prompt.setRangeText(text, start, end, "end");
-  prompt.dispatchEvent(new InputEvent("input", { inputType, data: text, bubbles: true }));
+  const { maxLength, value } = prompt;
+  const room = maxLength < 0 ? text.length : Math.max(0, maxLength - value.length + end - start);
+  const data = text.slice(0, room);
+  prompt.setRangeText(data, start, end, "end");
+  prompt.dispatchEvent(new InputEvent("input", { inputType, data, bubbles: true }));
 }

@@ -1,5 +1,6 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
+import { bindPromptMenu } from "./prompt-menu";
 import {
   type AgentQuestion,
   answerCount,
@@ -200,6 +201,7 @@ function questionCard(
     }
   }
 
+  bindPromptMenu(field);
   field.addEventListener("input", () => {
     const isReplacing = !isMultiple && field.value.trim() !== "";
     set({ choices: isReplacing ? [] : answer().choices, freeform: field.value });

@@ -104,18 +104,18 @@ export function mountKnowledge(parts: KnowledgeParts, hooks: KnowledgeHooks) {
     ];
   }
 
-  function folderMenu({ id, agentVisible }: KnowledgeSummary): PopupMenuEntry[] {
+  function folderMenu({ id, name, agentVisible }: KnowledgeSummary): PopupMenuEntry[] {
     const setVisible = async () =>
       show(await knowledge.setVisible({ id, agentVisible: !agentVisible }));
     return [
       "separator",
       { label: agentVisible ? "Hide from Agent" : "Show to Agent", run: setVisible },
-      { label: "Remove", run: () => remove(id) },
+      { label: "Remove", run: () => remove(id, name) },
     ];
   }
 
-  async function remove(id: string) {
-    const question = `Remove ${folderById(id)?.name} from Vantor? The folder stays on disk.`;
+  async function remove(id: string, name: string) {
+    const question = `Remove ${name} from Vantor? The folder stays on disk.`;
     if (await askConfirm(question, "Remove")) show(await knowledge.remove({ id }));
   }
 

@@ -8,7 +8,10 @@ interface ContextMenuSurfaceState {
   hasContent: boolean;
 }
 
-/** Opens a menu with what was selected before the right click, which may clear the selection. */
+/**
+ * Opens a menu with what was selected before the right click, which may clear the selection. A text
+ * field inside the target has a menu of its own.
+ */
 export function bindNativeContextMenu<Remembered>(
   target: HTMLElement,
   snapshot: () => Remembered,
@@ -25,6 +28,7 @@ export function bindNativeContextMenu<Remembered>(
   target.addEventListener(
     "contextmenu",
     (event) => {
+      if (event.target instanceof HTMLTextAreaElement && event.target !== target) return;
       event.preventDefault();
       event.stopPropagation();
       const { remembered } = beforePress ?? { remembered: snapshot() };
