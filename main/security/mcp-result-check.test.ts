@@ -21,7 +21,8 @@ test.each<[string, unknown, string[]]>([
   ["a sentence with one", { text: `see ${random}` }, []],
   ["a member named password", { password: "Ab3defgh" }, []],
   ["a label within a member", { note: "secret\nAb3defgh" }, ["content.labelled_credential $.note"]],
-  ["a name that is a secret", { [`sk-${random}`]: "x" }, SECRET_NAME],
+  ["an assignment in a file", { text: `a\nsecret="${random}"` }, ["content.named_secret $.text"]],
+  ["a name that is a secret", { [`sk-${random}`]: { uses: 3 } }, SECRET_NAME],
   ["arrays nested too deeply", nested(20), [`content.structure_limit $${"[0]".repeat(17)}`]],
   ["plain values", 42, []],
 ])("%s", (_case, result, expected) => {
@@ -52,4 +53,11 @@ test("tells the shape of a value, and looks at 2048 values at most", () => {
   const { diagnostics } = classifyMcpResult(JSON.stringify(Array(3000).fill(7)));
   expect(diagnostics).toHaveLength(32);
   expect(diagnostics[0]).toMatchObject({ fieldPath: "$[2047]", valueType: "number" });
+});
+
+test("reads a long name once, however many values it has", () => {
+  const result = JSON.stringify({ ["a b".repeat(80_000)]: Array(2000).fill("a") });
+  const start = performance.now();
+  expect(classifyMcpResult(result).protected).toBe(false);
+  expect(performance.now() - start).toBeLessThan(1000);
 });

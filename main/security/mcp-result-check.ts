@@ -78,36 +78,54 @@ function checkJson(result: unknown): McpResultDiagnostic[] {
     }
   }
 
-  function visit(value: unknown, path: string, name: string, depth: number) {
+  function visit(value: unknown, path: string, depth: number) {
     if (diagnostics.size === MAX_DIAGNOSTICS) return;
     if (depth > MAX_DEPTH || visited === MAX_NODES) {
       add(STRUCTURE_LIMIT, path, jsonType(value));
       return;
     }
     visited += 1;
-    if (typeof value === "string") checkString(value, path, name);
+    if (typeof value === "string") checkString(value, path);
     else if (Array.isArray(value)) {
       for (const [index, element] of value.entries()) {
-        visit(element, `${path}[${index}]`, name, depth + 1);
+        visit(element, `${path}[${index}]`, depth + 1);
       }
     } else if (isPlainObject(value)) {
-      for (const [key, member] of Object.entries(value)) {
-        visit(member, `${path}.${shownName(key)}`, key, depth + 1);
-      }
+      for (const [name, member] of Object.entries(value)) visitMember(name, member, path, depth);
     }
   }
 
-  function checkString(value: string, path: string, name: string) {
-    for (const { id } of credentialsIn(JSON.stringify({ [name]: value }))) {
-      if (id === HIGH_ENTROPY && /\s/.test(value)) continue;
-      const isShaped = id === HIGH_ENTROPY || id === "content.provider_credential";
-      add(id, path, "string", isShaped ? mcpValueShape(value) : undefined);
+  /** Tokens are at times the names of what they belong to, whatever the value is. */
+  function visitMember(name: string, value: unknown, parent: string, depth: number) {
+    const rules = rulesFor(name);
+    // Names are shown in logs: one that could be a secret, or is no plain name, isn't.
+    const isShown = rules.size === 0 && /^[A-Za-z_][\w-]{0,31}$/.test(name);
+    const path = `${parent}.${isShown ? name : "<field>"}`;
+    for (const rule of rules) add(rule, path, "string");
+    visit(value, path, depth + 1);
+  }
+
+  function checkString(value: string, path: string) {
+    for (const rule of rulesFor(value)) {
+      const isShaped = rule === HIGH_ENTROPY || rule === "content.provider_credential";
+      add(rule, path, "string", isShaped ? mcpValueShape(value) : undefined);
     }
     if (labelledCredentialFound(value)) add(LABELLED_CREDENTIAL, path, "string");
   }
 
-  visit(result, "$", "value", 0);
+  visit(result, "$", 0);
   return [...diagnostics.values()];
+}
+
+/**
+ * In quotes the text as a whole may be a credential. It is read as it is too: escaped quotes would
+ * hide those that it holds.
+ */
+function rulesFor(text: string): Set<string> {
+  const found = credentialsIn(`${text}\n${JSON.stringify([text])}`);
+  const rules = new Set(Array.from(found, ({ id }) => id));
+  if (/\s/.test(text)) rules.delete(HIGH_ENTROPY);
+  return rules;
 }
 
 function diagnostic(
@@ -122,13 +140,6 @@ function diagnostic(
 function jsonType(value: unknown): JsonType {
   if (value === null) return "null";
   return Array.isArray(value) ? "array" : (typeof value as JsonType);
-}
-
-/** Names are shown in logs: one that could be a secret, or is no plain name, isn't. */
-function shownName(name: string): string {
-  const isPlain = /^[A-Za-z_][\w-]{0,31}$/.test(name);
-  const isSafe = isPlain && credentialsIn(JSON.stringify({ [name]: "x" })).next().done;
-  return isSafe ? name : "<field>";
 }
 
 function mcpValueShape(value: string): McpValueShape {
