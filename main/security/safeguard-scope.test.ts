@@ -33,7 +33,7 @@ function write(folder: string, files: Record<string, string>) {
   }
 }
 
-function host(roots: string[], userDataRoot = temporaryFolder()) {
+function host(roots: string[], userDataRoot = temporaryFolder(), scan = scanFolder) {
   const policy = { enabled: true, patterns: ["*.sqlite"] };
   let published = 0;
   const scope = createSafeguardScopeHost({
@@ -41,7 +41,7 @@ function host(roots: string[], userDataRoot = temporaryFolder()) {
     policy: async () => policy,
     grantedRoots: async () => roots,
     loadProjects: async () => roots.map((path) => ({ id: path, path, visible: true })),
-    scanFolder,
+    scanFolder: scan,
     onChange: () => {
       published += 1;
     },
@@ -159,6 +159,17 @@ test("forgets folders that are gone or no longer granted", async () => {
   expect(await scope.openFinding({ root: one, path: "a.env", line: 1 })).toEqual({
     error: "That file is no longer present in the scanned folder.",
   });
+});
+
+test("shows nothing of a folder that was taken back during its scan", async () => {
+  const project = temporaryFolder();
+  write(project, { "a.env": ASSIGNMENT });
+  const roots = [project];
+  const scope = host(roots, undefined, (request) => {
+    roots.pop();
+    return scanFolder(request);
+  });
+  expect(await scope.rescan()).toEqual([]);
 });
 
 test("looks into every granted folder, also where only letter case differs, and no other", async () => {

@@ -88,7 +88,9 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
         folders: { ...current.folders, [key]: outcome.state },
       }));
     }
-    const findings = "state" in outcome ? outcome.state.findings : [];
+    // It may have been taken back during the scan.
+    const isGranted = (await grantedFolders()).has(key);
+    const findings = "state" in outcome && isGranted ? outcome.state.findings : [];
     if (openFileCount(findings) > 0) reports.set(key, { root, scan: scopeScanReport(findings) });
     else reports.delete(key);
     publish();
