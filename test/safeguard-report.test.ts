@@ -76,6 +76,8 @@ test("shows what was found, folder by folder", async () => {
   ]);
   await dialog.getByText("Scan again").click();
   expect(sent.at(-1)).toMatchObject({ payload: { root: "/home/me/shop" } });
+  await push("vantor:safeguard-scope:event", { notice, reports });
+  expect(await page.evaluate("document.activeElement.textContent")).toBe("Scan again");
 
   await push("vantor:safeguard-scope:event", {
     notice: { folderCount: 0, fileCount: 0, visible: false },

@@ -1,4 +1,5 @@
 import type { FindingReference, SafeguardFinding } from "../../common/safeguard-findings";
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import type { FindingFileGroup, FindingPatternGroup } from "./finding-groups";
 
@@ -26,7 +27,8 @@ export function fileGroup(
   openFinding: OpenFinding,
   ticks?: FileTicks,
 ): HTMLElement {
-  const name = lastPathPiece(path);
+  const name = showDirectionControls(lastPathPiece(path));
+  const shownPath = showDirectionControls(path);
   // Not the group's path: files whose names differ in letter case only are in one group.
   const open = ({ path, line }: SafeguardFinding) => openFinding({ root, path, line });
   return el(
@@ -35,7 +37,7 @@ export function fileGroup(
     ticks
       ? tickHeading(name, path, ticks, () => patterns[0] && open(patterns[0].findings[0]))
       : el("h4", {}, name),
-    ...(path === name ? [] : [el("p", { className: "safeguard-path" }, path)]),
+    ...(shownPath === name ? [] : [el("p", { className: "safeguard-path" }, shownPath)]),
     ...patterns.map((group) => patternGroup(group, open, ticks !== undefined)),
   );
 }

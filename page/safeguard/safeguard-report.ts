@@ -86,6 +86,14 @@ export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFind
     } else body.replaceChildren(...reports.map(reportSection));
   }
 
+  /** The keyboard stays on its button, and so in the part of the report that the user reads. */
+  function drawAnew() {
+    const buttons = () => [...body.querySelectorAll("button")];
+    const focused = buttons().indexOf(document.activeElement as HTMLButtonElement);
+    draw();
+    buttons()[focused]?.focus({ preventScroll: true });
+  }
+
   function reportSection({ root, scan }: ScopeFolderReport) {
     const rescan = () => void safeguardScope.rescan({ root }).catch(() => undefined);
     return el(
@@ -216,7 +224,7 @@ export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFind
   safeguardScope.onEvent((event) => {
     reports = event.reports;
     paintNotice(event.notice);
-    if (dialog.open && !review) draw();
+    if (dialog.open && !review) drawAnew();
   });
   safeguardScope.reports().then(
     (answer) => {
