@@ -35,7 +35,7 @@ export interface SafeguardScopeInput {
 export type SafeguardScopeHost = ReturnType<typeof createSafeguardScopeHost>;
 
 /** Another text makes every file be read again: change it with the detectors. */
-const DETECTOR_VERSION = "2";
+const DETECTOR_VERSION = "3";
 
 /** Scans the granted folders in the background, one at a time, and keeps what is open in them. */
 export function createSafeguardScopeHost(input: SafeguardScopeInput) {

@@ -96,6 +96,11 @@ test.each([
   ],
   ["a whole key on one line", `KEY="${pem()}\\nMIIEvQIBADAN\\n"`, `KEY="••••••••`],
   ["a secret that is found twice", `token="${random}"`, `token="••••••••"`],
+  [
+    "a secret where no rule finds it",
+    `login -p${live} PASSWORD=${live}`,
+    "login -p•••••••• PASSWORD=••••••••",
+  ],
   ["nothing behind the 180th character", `${"x ".repeat(100)}${provider}`, "x ".repeat(90)],
 ])("the preview hides %s", (_case, line, preview) => {
   const findings = classifyFileFindings(`first\r\n${line}\r\nlast`);
@@ -122,6 +127,10 @@ test.each([
   ["labels", "password=Ab1;".repeat(20 * 1024)],
   ["a long value", `password=${"abcd".repeat(64 * 1024)}`],
   ["live values", `password=${live};`.repeat(8 * 1024)],
+  [
+    "live values that all differ",
+    Array.from({ length: 8 * 1024 }, (_, number) => `password=${live}${number};`).join(""),
+  ],
   ["label and blanks", `password${" ".repeat(256 * 1024)}`],
 ])("reads a long line of %s in a moment", (_case, line) => {
   const start = performance.now();

@@ -218,7 +218,6 @@ function redactedPreview(line: string, matches: readonly Match[]): string {
   let shownTo = 0;
   for (const { start, end, hides } of matches.toSorted((one, other) => one.start - other.start)) {
     if (start >= shownTo) preview += line.slice(shownTo, start) + REDACT_BULLETS;
-    if (preview.length >= MAX_PREVIEW_LENGTH) break;
     shownTo = Math.max(shownTo, end);
     if (hides === "line") shownTo = line.length;
     if (hides === "word") {
@@ -226,5 +225,9 @@ function redactedPreview(line: string, matches: readonly Match[]): string {
       shownTo = blankOrQuote.exec(line)?.index ?? line.length;
     }
   }
-  return (preview + line.slice(shownTo)).slice(0, MAX_PREVIEW_LENGTH);
+  preview += line.slice(shownTo);
+  // A secret may stand in the line once more, where no rule finds it.
+  const values = matches.slice(0, MAX_FILE_FINDINGS).map(({ value }) => value);
+  for (const value of new Set(values)) preview = preview.replaceAll(value, REDACT_BULLETS);
+  return preview.slice(0, MAX_PREVIEW_LENGTH);
 }
