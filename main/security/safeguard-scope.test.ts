@@ -154,7 +154,7 @@ test("forgets folders that are gone or no longer granted", async () => {
   roots.pop();
   expect(await scope.rescan()).toHaveLength(1);
   rmSync(one, { recursive: true });
-  await scope.rescanAll();
+  await scope.rescanRoot(one);
   expect(scope.state().reports).toEqual([]);
   expect(await scope.openFinding({ root: one, path: "a.env", line: 1 })).toEqual({
     error: "That file is no longer present in the scanned folder.",

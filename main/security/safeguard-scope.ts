@@ -118,7 +118,9 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
     /** Looks into no folder but the granted ones, whoever asks for it. */
     async rescanRoot(root: string): Promise<void> {
       const folder = await existingFolder(root);
-      if (folder !== undefined && (await grantedFolders()).has(folderKey(folder))) queue(folder);
+      if (folder === undefined) {
+        if (reports.delete(folderKey(root))) publish();
+      } else if ((await grantedFolders()).has(folderKey(folder))) queue(folder);
     },
     openFinding: (finding: FindingReference) => locateFinding(finding, input.loadProjects),
   };
