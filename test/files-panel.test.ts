@@ -45,6 +45,9 @@ test("walks the tree by keyboard: arrows, letters, Enter", async () => {
   await press("Home", "ArrowLeft", "ArrowLeft", "Enter");
   expect((await rows())[0]).toBe("app <");
   expect((await told()).at(-1)).toEqual(["focus", "app"]);
+  // The arrow keys pass by the projects, but from one they lead to the next.
+  await press("ArrowLeft", "ArrowDown");
+  expect(await rows()).toEqual(["app", "lib <"]);
 });
 
 test("draws only what is seen of a folder with 5,000 files, and finds the last one", async () => {
@@ -170,6 +173,10 @@ test("follows the disk", async () => {
   await signal("root-restored");
   await expect.poll(rows).toEqual(expected);
   expect((await told()).at(-1)).toEqual(["focus", "app"]);
+
+  disk.app = { src: { "other.ts": null } };
+  await push("vantor:fs:changed", { changes: [change("rename", "")] });
+  await expect.poll(rows).toEqual(["app", "  src <", "    other.ts", "lib"]);
 });
 
 test("a refresh shows which projects another window has added or removed", async () => {
@@ -245,7 +252,9 @@ test("one project that can't be read says so and hides no other", async () => {
   expect(await page.getAttribute("#tree .tree-name", "title")).toBe("EACCES");
   expect(await page.innerText("#manage")).toContain("hidden");
 
-  await page.click("#tree >> text=broken", { button: "right" });
+  // Without any file, the keyboard still reaches the projects.
+  await page.focus("#tree [tabindex='0']");
+  await page.keyboard.press("Shift+F10");
   await page.click("role=menuitem[name=Hide]");
   await expect.poll(rows).toContain("  Makefile");
   expect(

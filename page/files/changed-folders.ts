@@ -7,13 +7,18 @@ export function changedFolders(
   listings: TreeListings,
 ): FolderRef[] {
   const folders = new Map<string, FolderRef>();
+  const add = (folder: FolderRef) =>
+    folders.set(`${folder.rootId}\n${folder.relativePath}`, folder);
   for (const { rootId, kind, relativePath } of changes) {
+    if (kind === "rename" && relativePath === "") {
+      // Another folder has taken the project's place: nothing in it need be as it was.
+      for (const folder of listings.openFolders()) if (folder.rootId === rootId) add(folder);
+      continue;
+    }
     // A change within a file can't move anything further up.
     const paths = kind === "change" ? [parentPath(relativePath), ""] : pathAndAbove(relativePath);
     for (const path of paths) {
-      if (listings.isOpen(rootId, path)) {
-        folders.set(`${rootId}\n${path}`, { rootId, relativePath: path });
-      }
+      if (listings.isOpen(rootId, path)) add({ rootId, relativePath: path });
     }
   }
   return [...folders.values()];

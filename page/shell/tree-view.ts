@@ -39,7 +39,8 @@ interface DrawnRow {
 /** A tree of any length: only the rows that are seen are in the page. */
 export function createTreeView(options: TreeViewOptions) {
   const { host, look, onActivate, onToggle, onMenu, onKey } = options;
-  const isStop: IsStop = (row) => row.kind !== "note" && (options.isStop?.(row) ?? true);
+  const isChoosable: IsStop = ({ kind }) => kind !== "note";
+  const isStop: IsStop = (row) => isChoosable(row) && (options.isStop?.(row) ?? true);
   const content = el("div", { className: "tree-rows", role: "presentation" });
   const drawn = new Map<string, DrawnRow>();
   const layout = createRowLayout();
@@ -97,7 +98,9 @@ export function createTreeView(options: TreeViewOptions) {
 
   /** Where the keyboard is, or would be: without a selection, that is the first row. */
   function currentIndex() {
-    return selectedIndex >= 0 ? selectedIndex : rows.findIndex(isStop);
+    if (selectedIndex >= 0) return selectedIndex;
+    const first = rows.findIndex(isStop);
+    return first >= 0 ? first : rows.findIndex(isChoosable);
   }
 
   function elementFor(row: TreeRow, key: string): HTMLElement {
@@ -189,6 +192,8 @@ export function createTreeView(options: TreeViewOptions) {
     const { key } = event;
     const current = currentIndex();
     const row = rows[current];
+    // Else nobody without a mouse could go from one project to the next.
+    const isStopHere = row && !isStop(row) ? isChoosable : isStop;
     if (key === "ContextMenu" || (key === "F10" && event.shiftKey)) {
       const place = row && drawn.get(rowKey(row))?.element.getBoundingClientRect();
       if (place) openMenu(row, place.left + MENU_OFFSET, place.top + MENU_OFFSET);
@@ -199,10 +204,10 @@ export function createTreeView(options: TreeViewOptions) {
     } else if (row && ["F2", "Delete"].includes(key)) {
       onKey?.(row, key);
     } else if (key.length === 1 && key !== " ") {
-      moveTo(rowForText(rows, current, typedWith(key), isStop));
+      moveTo(rowForText(rows, current, typedWith(key), isStopHere));
     } else {
       const pageSize = Math.floor(host.clientHeight / ROW_HEIGHT) - 1;
-      const next = rowForKey(rows, current, key, isStop, pageSize);
+      const next = rowForKey(rows, current, key, isStopHere, pageSize);
       if (next === undefined) return;
       moveTo(next);
     }
