@@ -161,14 +161,19 @@ test("the tree follows git, editors and the file manager", async () => {
 
 test("odd names are text, and a link is neither followed out nor deleted through", async () => {
   const odd = "<img src=x onerror=alert(1)>\nsecond line";
-  const home = makeHome({ [`app/${odd}`]: "odd", "app/back\\slash.txt": "", "secret.txt": "" });
+  const home = makeHome({ [`app/${odd}`]: "odd", "app/back\\slash.txt": "1", "secret.txt": "" });
   register(home, "app");
   symlinkSync("../secret.txt", join(home, "app/leak.txt"));
   symlinkSync(odd, join(home, "app/alias.txt"));
   const { page } = await start({ home, env: { XDG_DATA_HOME: join(home, "data") } });
   expect(await names(page)).toEqual(["app primary", odd, "alias.txt", "back\\slash.txt"]);
+  const editor = () => page.innerText("#editor-host .cm-content");
+  await page.click("#tree >> text=slash.txt");
+  await expect.poll(editor).toBe("1");
+  writeFileSync(join(home, "app/back\\slash.txt"), "22");
+  await expect.poll(editor).toBe("22");
   await page.click("#tree >> text=second line");
-  await expect.poll(() => page.innerText("#editor-host .cm-content")).toBe("odd");
+  await expect.poll(editor).toBe("odd");
 
   await page.focus("#tree [aria-selected=true]");
   await page.keyboard.type("alias");
