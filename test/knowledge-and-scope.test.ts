@@ -195,10 +195,13 @@ test("a scope is applied as a whole, or the dialog stays with what went wrong", 
     "vantor:scope:begin": () => draft("app", "lib"),
     "vantor:scope:addCandidate": () => draft("app", "lib", "Shop"),
     "vantor:scope:remove": () => draft("app", "lib"),
-    "vantor:scope:apply": () =>
-      chatsRun
+    "vantor:scope:apply": async () => {
+      // The page has drawn the disabled button by then, and taken the keyboard from it.
+      await page.waitForFunction("document.activeElement === document.body");
+      return chatsRun
         ? { applied: false, error: "Finish or stop running chats first.", draft: null }
-        : { applied: true, error: null, draft: null },
+        : { applied: true, error: null, draft: null };
+    },
     "vantor:scope:cancel": () => undefined,
   });
   await page.fill("#manage-scope input[type=search]", "SHOP");
@@ -219,7 +222,7 @@ test("a scope is applied as a whole, or the dialog stays with what went wrong", 
   await page.waitForSelector("text=Finish or stop running chats first.");
   expect(await page.innerText("#manage-scope-summary")).toBe("3 projects in workspace scope");
   chatsRun = false;
-  await page.click("text=Save & Apply");
+  await page.keyboard.press("Enter");
   await expect.poll(() => page.isVisible("#manage-scope")).toBe(false);
   expect(await page.evaluate("applied")).toBe(1);
   expect(sentOn("vantor:scope:cancel")).toEqual([]);

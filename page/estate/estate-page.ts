@@ -33,7 +33,11 @@ export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
 
   filter.replaceChildren(...FILTERS.map(([value, label]) => el("option", { value }, label)));
   filter.addEventListener("change", paint);
-  parts.refresh.addEventListener("click", refresh);
+  parts.refresh.addEventListener("click", async () => {
+    await refresh();
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) parts.refresh.focus();
+  });
   parts.cancel.addEventListener("click", () => {
     vantor.estate.cancel().catch(() => undefined);
   });

@@ -88,6 +88,8 @@ export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
       if (own === session) close();
       onApplied();
     });
+    // A disabled button loses the keyboard.
+    if (dialog.open && document.activeElement === document.body) parts.save.focus();
   }
 
   async function settle(action: () => Promise<void>) {
