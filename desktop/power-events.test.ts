@@ -46,7 +46,7 @@ test("hears sleep and screen lock from a real bus", async () => {
   );
   send("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver.ActiveChanged", "boolean:false");
   send("/org/freedesktop/login1/session/_31", "org.freedesktop.login1.Session.Lock");
-  send("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver.ActiveChanged", "boolean:true");
+  send("/org/xfce/ScreenSaver", "org.xfce.ScreenSaver.ActiveChanged", "boolean:true");
   // The one bus here stands for both, so that each signal is heard more than once.
   await vi.waitFor(() => {
     const distinct = heard.filter((event, index) => event !== heard[index - 1]);

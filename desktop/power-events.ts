@@ -11,7 +11,7 @@ const SYSTEM_SIGNALS = [
   "interface='org.freedesktop.login1.Session',member='Lock'",
 ];
 /** Each desktop announces its screen lock under a name of its own. */
-const SESSION_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate"].map(
+const SESSION_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate", "xfce"].map(
   (name) => `interface='org.${name}.ScreenSaver',member='ActiveChanged'`,
 );
 
