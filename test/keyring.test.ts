@@ -68,7 +68,7 @@ test("secrets come in from the user's files, and stand nowhere but in the vault"
   }
 });
 
-test("the Security page shows what another window has stored", async () => {
+test("the Security page shows what another window has stored, and leaves it as it is", async () => {
   const { page, pages } = await start(temporaryFolder());
   await createKeyring(page);
   await page.evaluate(() => vantor.app.newWindow());
@@ -80,6 +80,14 @@ test("the Security page shows what another window has stored", async () => {
   await other?.click("#title-settings");
   await other?.click("#settings-tab-security");
   await other?.waitForSelector("#keyring-list >> text=NEW");
+
+  const described = { name: "NEW", scope: "global", description: "for the shop" } as const;
+  await page.evaluate((secret) => vantor.keyring.updateMetadata(secret), described);
+  await other?.click("#keyring-list >> text=Replace");
+  await other?.keyboard.type("w");
+  await other?.keyboard.press("Enter");
+  await other?.waitForSelector("text=Replaced the value of NEW.");
+  expect(await page.evaluate(() => vantor.keyring.list())).toMatchObject([described]);
 });
 
 test("the keyring locks as soon as the computer sleeps or shows its lock screen", async () => {

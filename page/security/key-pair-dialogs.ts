@@ -60,7 +60,7 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
           return "Use letters, numbers, dots, dashes or underscores for the name.";
         }
         if (value.value === "") return "Enter a value, or import a private key file.";
-        if (await isTaken(place, reference)) {
+        if (await findStored({ ...place, name: reference })) {
           return `A key pair named ${reference} already exists here. Choose another name, or use Replace on the existing one.`;
         }
         await keyring.put({ ...details, value: value.value });
@@ -100,7 +100,13 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
         if (value.value === "") {
           return isSshKey ? "Enter a new value or import a key file." : "Enter the new value.";
         }
-        await keyring.put({ ...referenceOf(entry), description, value: value.value });
+        const reference = referenceOf(entry);
+        const now = await findStored(reference);
+        await keyring.put({
+          ...reference,
+          description: now?.description ?? description,
+          value: value.value,
+        });
         value.value = "";
         onChanged(`Replaced the value of ${name}.`);
         return undefined;
@@ -229,11 +235,11 @@ function sourceOf({ name, scope, projectId }: KeyringEntry) {
   return { name, fromScope: scope, ...(projectId !== null && { fromProjectId: projectId }) };
 }
 
-/** Asked anew: another window may have added it, and its value would be overwritten. */
-async function isTaken(place: SecretPlace, name: string): Promise<boolean> {
-  const projectId = place.scope === "project" ? place.projectId : null;
+/** Asked anew: another window may have added or changed it, and that would be overwritten. */
+async function findStored(secret: SecretReference): Promise<KeyringEntry | undefined> {
+  const projectId = secret.scope === "project" ? secret.projectId : null;
   const entries = await vantor.keyring.list();
-  return entries.some((entry) => entry.name === name && entry.projectId === projectId);
+  return entries.find((entry) => entry.name === secret.name && entry.projectId === projectId);
 }
 
 function textField(maxLength: number, value = "") {
