@@ -145,7 +145,7 @@ test("replaces also what only a .env file could name, but names nothing so", asy
   const { keyring, save } = await attached();
   const name = `_${"LONG".repeat(20)}`;
   await keyring.importEnv({ scope: "global", text: `${name}=old` });
-  expect(await save({ name: `${name}_2`, replace: false })).toMatchObject({ ok: false });
+  expect(await save({ name: `${name}_2`, replace: true })).toMatchObject({ ok: false });
   expect(await save({ name, replace: true })).toMatchObject({ ok: true, name });
   expect(await keyring.list()).toHaveLength(1);
 });

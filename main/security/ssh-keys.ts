@@ -10,7 +10,7 @@ import {
   type SshKeySaveResult,
 } from "../../common/keyring";
 import { type Keyring, vaultSessionGate } from "./keyring";
-import { isStoredName, parseSshKeySave } from "./keyring-payloads";
+import { parseSshKeySave } from "./keyring-payloads";
 import { wipeBytes } from "./vault-file";
 
 const MAX_FILE_BYTES = 64 * 1024;
@@ -194,18 +194,18 @@ export async function saveAttachedSshKey(
 
   const { fileName, keyType } = attached;
   const name = request.name || sshKeyNameFromFile(fileName);
-  // Replaced can also be one that only a .env file could name.
-  if (!isSecretName(name) && !(replace && isStoredName(name))) {
+  const { scope, projectId } = request;
+  const known = (await keyring.list()).find(
+    (entry) => entry.name === name && entry.projectId === projectId,
+  );
+  // Only a .env file brings in further names. Their keys can be replaced all the same.
+  if (!known && !isSecretName(name)) {
     return failed(
       request.name
         ? "Use letters, numbers, dots, dashes or underscores for the name."
         : "Enter a name for this key.",
     );
   }
-  const { scope, projectId } = request;
-  const known = (await keyring.list()).find(
-    (entry) => entry.name === name && entry.projectId === projectId,
-  );
   if (known && !replace) {
     return failed(
       `A key pair named ${name} already exists here. Choose another name, or use Replace on the existing one.`,
