@@ -43,6 +43,17 @@ test("finds and replaces, and says where it is", async () => {
   expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
 });
 
+test("counts the whole words that it finds, as the language has them", async () => {
+  const { page, openFile, texts } = await openEditorStage({ "a.css": "color color-x" });
+  await openFile("a.css");
+  await page.keyboard.press("Control+h");
+  await page.keyboard.type("color");
+  await page.click("text=W");
+  await page.click("#editor-find-replace-all");
+  expect(await page.innerText("#editor-find-status")).toBe("Replaced 1");
+  expect(await texts()).toEqual([" color-x"]);
+});
+
 test("leaves a read-only text beside it alone", async () => {
   const { page, call, openFile, texts } = await openEditorStage({ "a.txt": "cat" });
   await call("showReadOnly", "Plan", "a cat");
@@ -50,7 +61,9 @@ test("leaves a read-only text beside it alone", async () => {
   await openFile("a.txt");
   await page.keyboard.press("Control+h");
   await page.fill("#editor-find-query", "cat");
-  await page.click("#editor-host-secondary .cm-content");
+  await page.dblclick("#editor-host-secondary .cm-line", { position: { x: 30, y: 8 } });
+  expect(await page.evaluate(() => String(getSelection()))).toBe("cat");
+  expect(await page.$$("#editor-host-secondary .cm-searchMatch")).toEqual([]);
   for (const id of ["editor-find-next", "editor-find-replace", "editor-find-replace-all"]) {
     await page.click(`#${id}`);
   }
@@ -84,4 +97,21 @@ test("goes to a line of the editor that has the focus", async () => {
   await page.keyboard.press("Enter");
   await page.keyboard.type("here ");
   expect((await texts())[1]).toContain("\nhere 12\n");
+});
+
+test("the keys of the overview go on from the lines that are seen", async () => {
+  const text = Array.from({ length: 400 }, (_, at) => `${at + 1}`).join("\n");
+  const { page, call, openFile } = await openEditorStage({ "a.txt": text });
+  await openFile("a.txt");
+  await call("applyEditorSettings", { showMinimap: true });
+  const overview = page.locator("#editor-minimap");
+  const firstLine = async () => Number(await overview.getAttribute("aria-valuenow"));
+  await overview.press("End");
+  await expect.poll(firstLine).toBeGreaterThan(300);
+  const last = await firstLine();
+  const steps = { PageUp: 30, ArrowUp: 31, ArrowDown: 30, PageDown: 0 };
+  for (const [key, above] of Object.entries(steps)) {
+    await overview.press(key);
+    await expect.poll(firstLine).toBe(last - above);
+  }
 });

@@ -7,7 +7,7 @@ import {
   SearchQuery,
   setSearchQuery,
 } from "@codemirror/search";
-import type { Text } from "@codemirror/state";
+import type { EditorState, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 
 export interface FindBarParts {
@@ -68,7 +68,7 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   /** The selected match, counted from 1, and how many there are. */
   function position(view: EditorView, wanted: SearchQuery) {
     const { from } = view.state.selection.main;
-    const matches = matchesOf(view.state.doc, wanted);
+    const matches = matchesOf(view.state, wanted);
     const current = matches.findLastIndex((match) => match.from <= from && from <= match.to);
     return { current: Math.max(1, current + 1), count: matches.length };
   }
@@ -191,20 +191,25 @@ interface Match {
   to: number;
 }
 
-/** All matches in a text, kept while both stay the same: going through them one by one is quick. */
+/** All matches in a text, kept while nothing changes: going through them one by one is quick. */
 function createMatchList() {
-  let known: { doc: Text; wanted: SearchQuery; matches: Match[] } | undefined;
-  return (doc: Text, wanted: SearchQuery): Match[] => {
-    if (known?.doc === doc && known.wanted.eq(wanted)) return known.matches;
+  let known: { doc: Text; wanted: SearchQuery; letters: string; matches: Match[] } | undefined;
+  return (state: EditorState, wanted: SearchQuery): Match[] => {
+    const { doc, selection } = state;
+    // What else counts as a letter of a word: "-" in style sheets.
+    const letters = state.languageDataAt<string>("wordChars", selection.main.head).join("");
+    if (known?.doc === doc && known.letters === letters && known.wanted.eq(wanted)) {
+      return known.matches;
+    }
     const matches: Match[] = [];
     if (wanted.valid) {
-      const cursor = wanted.getCursor(doc);
+      const cursor = wanted.getCursor(state);
       for (let next = cursor.next(); !next.done; next = cursor.next()) {
         const { from, to } = next.value;
         matches.push({ from, to });
       }
     }
-    known = { doc, wanted, matches };
+    known = { doc, wanted, letters, matches };
     return matches;
   };
 }

@@ -27,7 +27,8 @@ export function matchMarks(isShown: () => boolean): Extension {
 
 function matchesIn({ state, visibleRanges }: EditorView): DecorationSet {
   const query = getSearchQuery(state);
-  if (!query.valid) return Decoration.none;
+  // A text that can't be searched has no query, and gives its selection for one.
+  if (state.readOnly || !query.valid) return Decoration.none;
   const { main } = state.selection;
   const marks = new RangeSetBuilder<Decoration>();
   let marked = 0;

@@ -87,9 +87,10 @@ export function mountMinimap({ host, primary, ...input }: MinimapInput) {
       key: host,
       read: () => {
         const { scrollTop, clientHeight } = editor.scrollDOM;
-        const lineAt = (height: number) =>
-          editor.state.doc.lineAt(editor.lineBlockAtHeight(height).from).number;
-        return { first: lineAt(scrollTop), last: lineAt(scrollTop + clientHeight) };
+        return {
+          first: lineAt(editor, scrollTop),
+          last: lineAt(editor, scrollTop + clientHeight),
+        };
       },
       write: ({ first, last }) => {
         if (!view || host.hidden) return;
@@ -124,15 +125,16 @@ export function mountMinimap({ host, primary, ...input }: MinimapInput) {
   host.addEventListener("keydown", (event) => {
     const editor = primary();
     if (!editor) return;
-    const { doc } = editor.state;
-    const first = doc.lineAt(editor.viewport.from).number;
+    const { scrollTop, clientHeight } = editor.scrollDOM;
+    // Each key brings its line there.
+    const middle = lineAt(editor, scrollTop + clientHeight / 2);
     const line = {
       Home: 1,
-      End: doc.lines,
-      ArrowDown: first + 1,
-      ArrowUp: first - 1,
-      PageDown: first + PAGE_LINES,
-      PageUp: first - PAGE_LINES,
+      End: editor.state.doc.lines,
+      ArrowDown: middle + 1,
+      ArrowUp: middle - 1,
+      PageDown: middle + PAGE_LINES,
+      PageUp: middle - PAGE_LINES,
     }[event.key];
     if (line === undefined) return;
     event.preventDefault();
@@ -172,6 +174,10 @@ export function mountMinimap({ host, primary, ...input }: MinimapInput) {
       view?.dispatch({ effects: highlighting.reconfigure(editorHighlighting(appearance)) });
     },
   };
+}
+
+function lineAt(editor: EditorView, height: number) {
+  return editor.state.doc.lineAt(editor.lineBlockAtHeight(height).from).number;
 }
 
 const theme = EditorView.theme({
