@@ -6,6 +6,7 @@ const block = (questions: object[]) =>
 
 /** One reply, drawn anew by `draw(text, context)`; answers go to `sent` and end with `outcome`. */
 async function openReply() {
+  let copied = "";
   const stage = await openStage({
     script: `
       import { bindMessageMenu } from "./chat/message-actions";
@@ -24,11 +25,15 @@ async function openReply() {
         return [view?.state, view?.payload];
       };
       document.body.dataset.ready = "";`,
-    markup: "<main></main>",
+    markup: '<main style="user-select: text"></main>',
     answers: {
       "vantor:clipboard:read-text": () => "x".repeat(3000),
+      "vantor:clipboard:write-text": (request) => {
+        copied = (request as { text: string }).text;
+      },
+      // The last but one of each menu: Paste in a text field, Copy in a message.
       "vantor:editor:contextMenu": (request) =>
-        (request as { items: { id: string }[] }).items.find(({ id }) => id === "paste")?.id,
+        (request as { items: { id: string }[] }).items.at(-2)?.id,
     },
   });
   await stage.page.waitForSelector("[data-ready]");
@@ -41,15 +46,19 @@ async function openReply() {
         ),
       [text, context],
     );
-  return { ...stage, draw };
+  return { ...stage, draw, copied: () => copied };
 }
 
-test("pastes into an answer by its own menu, as much as it takes", async () => {
-  const { page, draw, close } = await openReply();
+test("an answer has a menu of its own beside the message's", async () => {
+  const { page, draw, copied, close } = await openReply();
   await draw(block([{ id: "name", prompt: "A name?" }]));
   const field = page.getByPlaceholder("Type your answer…");
   await field.click({ button: "right" });
   await expect.poll(async () => (await field.inputValue()).length).toBe(2000);
+
+  await page.dblclick("text=name", { position: { x: 20, y: 8 } });
+  await page.keyboard.press("ContextMenu");
+  await expect.poll(copied).toBe("name");
   await close();
 });
 

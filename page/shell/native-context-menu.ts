@@ -28,11 +28,11 @@ export function bindNativeContextMenu<Remembered>(
   target.addEventListener(
     "contextmenu",
     (event) => {
+      const { remembered } = beforePress ?? { remembered: snapshot() };
+      beforePress = undefined;
       if (event.target instanceof HTMLTextAreaElement && event.target !== target) return;
       event.preventDefault();
       event.stopPropagation();
-      const { remembered } = beforePress ?? { remembered: snapshot() };
-      beforePress = undefined;
       open(event, remembered);
     },
     { capture: true },
