@@ -84,7 +84,12 @@ test("the Security page shows what another window has stored, and leaves it as i
   const described = { name: "NEW", scope: "global", description: "for the shop" } as const;
   await page.evaluate((secret) => vantor.keyring.updateMetadata(secret), described);
   await other?.click("#keyring-list >> text=Replace");
-  await other?.keyboard.type("w");
+  await other?.keyboard.insertText("w".repeat(4097));
+  await other?.keyboard.press("Enter");
+  await other?.waitForSelector(
+    "text=The value is larger than the Keyring limit of 4096 characters.",
+  );
+  await other?.fill("#keyring-dialogs input", "w");
   await other?.keyboard.press("Enter");
   await other?.waitForSelector("text=Replaced the value of NEW.");
   expect(await page.evaluate(() => vantor.keyring.list())).toMatchObject([described]);

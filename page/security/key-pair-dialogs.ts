@@ -13,6 +13,8 @@ import { caption, type FormDialog, labelled, openFormDialog } from "./form-dialo
 import { deleteWarning, type KeyringProject, moveBlockedText } from "./key-pair-texts";
 import { createOneAtATime } from "./one-at-a-time";
 
+const TOO_LONG = `The value is larger than the Keyring limit of ${MAX_SECRET_VALUE} characters.`;
+
 export interface KeyPairDialogsInput {
   host: HTMLElement;
   /** Shows what the keyring holds now, then this text. */
@@ -60,6 +62,7 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
           return "Use letters, numbers, dots, dashes or underscores for the name.";
         }
         if (value.value === "") return "Enter a value, or import a private key file.";
+        if (value.value.length > MAX_SECRET_VALUE) return TOO_LONG;
         if (await findStored({ ...place, name: reference })) {
           return `A key pair named ${reference} already exists here. Choose another name, or use Replace on the existing one.`;
         }
@@ -100,6 +103,7 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
         if (value.value === "") {
           return isSshKey ? "Enter a new value or import a key file." : "Enter the new value.";
         }
+        if (value.value.length > MAX_SECRET_VALUE) return TOO_LONG;
         const reference = referenceOf(entry);
         const now = await findStored(reference);
         await keyring.put({
@@ -246,8 +250,9 @@ function textField(maxLength: number, value = "") {
   return el("input", { type: "text", autocomplete: "off", spellcheck: false, maxLength, value });
 }
 
+/** Without a `maxLength`: a pasted value would be cut, and nobody could see it. */
 function valueField() {
-  return el("input", { type: "password", autocomplete: "off", maxLength: MAX_SECRET_VALUE });
+  return el("input", { type: "password", autocomplete: "off" });
 }
 
 /** Lets the user pick a key file, which stays in the main process until it is saved. */

@@ -85,6 +85,7 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
   }
 
   async function showChange(text: string) {
+    error.textContent = "";
     await refresh().catch(showFailure);
     notice.textContent = text;
   }
