@@ -115,3 +115,18 @@ test("the keys of the overview go on from the lines that are seen", async () => 
     await expect.poll(firstLine).toBe(last - above);
   }
 });
+
+test("the overview follows what is undone", async () => {
+  const { page, call, openFile } = await openEditorStage({ "a.txt": "one\ntwo" });
+  await openFile("a.txt");
+  await call("applyEditorSettings", { showMinimap: true });
+  const overview = () => page.innerText("#editor-minimap .cm-content");
+  await page.keyboard.type("A");
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("B");
+  await expect.poll(overview).toBe("Aone\ntwoB");
+  await page.keyboard.press("Control+z");
+  await expect.poll(overview).toBe("Aone\ntwo");
+  await page.keyboard.type("C");
+  await expect.poll(overview).toBe("Aone\ntwoC");
+});

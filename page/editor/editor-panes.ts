@@ -15,8 +15,8 @@ import type { EditorTab } from "./tab-list";
 
 /** The change was made in the tab's other view, and the document has it already. */
 const passedOn = Annotation.define<true>();
-/** An undo or redo, which the document has taken already. */
-const fromHistory = Annotation.define<true>();
+/** An undo or redo, which the document has taken already. It had this text before. */
+const fromHistory = Annotation.define<Text>();
 
 interface EditorPane {
   host: HTMLElement;
@@ -85,7 +85,8 @@ export function createEditorPanes(input: EditorPanesInput) {
     const { view, transactions, changes: typed, docChanged, selectionSet } = update;
     const tab = panes.find((pane) => pane.view === view)?.tab;
     if (!tab || transactions.some((transaction) => transaction.annotation(passedOn))) return;
-    const before = tab.session.current.doc;
+    const undone = transactions[0]?.annotation(fromHistory);
+    const before = undone ?? tab.session.current.doc;
     for (const transaction of transactions) {
       const { changes, selection } = transaction;
       if (!transaction.annotation(fromHistory) && (!changes.empty || selection)) {
@@ -124,7 +125,7 @@ export function createEditorPanes(input: EditorPanesInput) {
         changes: step.changes,
         ...(step.selection && { selection: step.selection }),
         ...(userEvent && { userEvent }),
-        annotations: fromHistory.of(true),
+        annotations: fromHistory.of(step.startState.doc),
         scrollIntoView: true,
       });
       return true;
