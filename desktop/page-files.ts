@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
+import { STYLE_NONCE } from "../common/style-nonce";
 
 /** A host that exists nowhere: its requests are answered here and never leave the machine. */
 export const PAGE_ORIGIN = "https://vantor.internal";
@@ -21,7 +22,8 @@ const CONTENT_TYPES: Record<string, string> = {
 const POLICY = [
   "default-src 'none'",
   "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
+  `style-src 'self' 'nonce-${STYLE_NONCE}'`,
+  "style-src-attr 'unsafe-inline'",
   "img-src 'self' data: blob:",
   "font-src 'self' data:",
   "connect-src 'self'",

@@ -40,6 +40,18 @@ test("a Markdown file is shown with its project's pictures, and nothing in it ru
   await preview.locator(".diagram-host svg, .diagram-host canvas").first().waitFor();
   expect(await page.title()).toBe("Vantor");
 
+  // Styles count only where Vantor itself has put them.
+  const node = preview.locator(".diagram-host .node rect").first();
+  const colorOf = (element: Element) => getComputedStyle(element).fill;
+  const color = await node.evaluate(colorOf);
+  expect(color).not.toBe("rgb(0, 0, 0)");
+  await page.evaluate(() => {
+    const style = document.createElement("style");
+    style.textContent = "rect { fill: red !important }";
+    document.head.append(style);
+  });
+  expect(await node.evaluate(colorOf)).toBe(color);
+
   await preview.getByRole("link", { name: "link" }).click();
   await page.getByRole("tab", { name: /other\.md/ }).waitFor();
   expect(page.url()).toBe("https://vantor.internal/");

@@ -43,6 +43,7 @@ import {
   rectangularSelection,
   type ViewUpdate,
 } from "@codemirror/view";
+import { STYLE_NONCE } from "../../common/style-nonce";
 import type { DocumentSession } from "./document-session";
 import { languageFor } from "./editor-languages";
 import { type EditorLooks, looksExtension } from "./editor-looks";
@@ -91,7 +92,11 @@ function labelled(name: string): Extension {
 
 /** Makes the states that views show. */
 export function createEditorStates({ commands, onUpdate, shared }: EditorStateInput) {
-  const everywhere = [shared, EditorView.updateListener.of(onUpdate)];
+  const everywhere = [
+    shared,
+    EditorView.cspNonce.of(STYLE_NONCE),
+    EditorView.updateListener.of(onUpdate),
+  ];
   const ownKeys = keymap.of(applicationKeys(commands));
 
   /** Undo that comes from the system and not from a key. */

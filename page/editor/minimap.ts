@@ -1,6 +1,7 @@
 import { defaultHighlightStyle, syntaxHighlighting } from "@codemirror/language";
 import { type ChangeSet, Compartment, EditorState, type Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { STYLE_NONCE } from "../../common/style-nonce";
 import { languageFor } from "./editor-languages";
 import type { TypedChange } from "./editor-panes";
 import { type EditorAppearance, editorHighlighting } from "./editor-theme";
@@ -71,6 +72,7 @@ export function mountMinimap({ host, primary, ...input }: MinimapInput) {
       extensions: [
         EditorState.readOnly.of(true),
         EditorView.editable.of(false),
+        EditorView.cspNonce.of(STYLE_NONCE),
         EditorView.contentAttributes.of({ "aria-hidden": "true", tabindex: "-1" }),
         highlighting.of(editorHighlighting(appearance)),
         syntaxHighlighting(defaultHighlightStyle, { fallback: true }),

@@ -1,3 +1,4 @@
+import { STYLE_NONCE } from "../../common/style-nonce";
 import { el } from "../shell/element";
 import { type DiagramPlacement, fitDiagram, zoomDiagram } from "./diagram-placement";
 import { isSafeDiagramLink } from "./safe-links";
@@ -107,6 +108,7 @@ export function createDiagramCanvas(viewport: HTMLElement, hooks: DiagramCanvasH
     element: canvas,
     show(drawing: SVGSVGElement, drawingSize: { width: number; height: number }) {
       size = drawingSize;
+      for (const style of drawing.querySelectorAll("style")) style.nonce = STYLE_NONCE;
       canvas.replaceChildren(drawing);
     },
     fitToView,
