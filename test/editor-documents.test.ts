@@ -341,3 +341,37 @@ test("a file that changed on disk is shown anew where nothing would be lost", as
   expect(await texts()).toEqual(["unsaved c", "new b.txt"]);
   expect(await tabs()).toEqual(["a.txt", "b.txt", "c.txt, modified"]);
 });
+
+test("reloading takes neither text nor keyboard from whoever goes on typing", async () => {
+  const { page, files, disk, sent, call, openFile, texts } = await openEditorStage({
+    "a.txt": "a",
+  });
+  await openFile("a.txt");
+  await page.keyboard.type("mine ");
+  files["a.txt"] = "from outside";
+  const change = { rootId: PROJECT, kind: "change", relativePath: "a.txt" } as const;
+  await call("applyFilesystemSync", { changes: [change] });
+
+  /** On a slow disk. */
+  const reloadWhile = async (act: () => Promise<unknown>) => {
+    let release = () => {};
+    disk["a.txt"] = new Promise((resolve) => {
+      release = resolve;
+    });
+    const { length } = sent;
+    await page.click('[aria-label="Reload from disk"]');
+    await page.click("#vantor-confirm-accept");
+    await expect.poll(() => sent.length).toBeGreaterThan(length);
+    await act();
+    release();
+  };
+  await reloadWhile(() => page.keyboard.type("in one "));
+  await page.keyboard.type("piece ");
+  expect(await texts()).toEqual(["mine in one piece a"]);
+
+  await reloadWhile(() => page.keyboard.press("Control+f"));
+  await page.waitForSelector("text=Reloaded");
+  await page.keyboard.type("looked for");
+  expect(await page.inputValue("#editor-find-query")).toBe("looked for");
+  expect(await texts()).toEqual(["from outside"]);
+});

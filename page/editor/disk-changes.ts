@@ -31,14 +31,19 @@ export function createDiskChanges(area: EditorArea) {
     );
     if (!tabs.all.includes(tab)) return;
     if (typeof opened === "string") area.setConflict(tab, opened);
-    else if (opened.revision === tab.session.revision) area.setConflict(tab, undefined);
+    else follow(tab, opened);
+  }
+
+  /** Takes the file's text where nothing would be lost. */
+  function follow(tab: EditorTab, opened: OpenedDocument) {
+    if (opened.revision === tab.session.revision) area.setConflict(tab, undefined);
     else if (hasUnsavedText(tab)) area.setConflict(tab, "changed");
     else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
   }
 
   async function applyChange({ rootId, kind, ...change }: FilesystemChange) {
     const { relativePath, relativePathPrevious } = change;
-    if (relativePathPrevious !== undefined) follow(rootId, relativePathPrevious, relativePath);
+    if (relativePathPrevious !== undefined) move(rootId, relativePathPrevious, relativePath);
     // Of a folder only its coming and going says something about the files in it.
     const affected = tabsBelow(rootId, relativePath).filter(
       ({ session }) => kind !== "change" || session.identity.relativePath === relativePath,
@@ -52,7 +57,7 @@ export function createDiskChanges(area: EditorArea) {
     }
   }
 
-  function follow(rootId: string, from: string, to: string) {
+  function move(rootId: string, from: string, to: string) {
     for (const tab of tabsBelow(rootId, from)) {
       const relativePath = to + tab.session.identity.relativePath.slice(from.length);
       area.moveDocument(tab, { rootId, relativePath, name: fileNameOf(relativePath) });
@@ -71,8 +76,11 @@ export function createDiskChanges(area: EditorArea) {
     const tab = tabs.active;
     if (!tab || tab.readOnly || isUntitled(tab.session.identity)) return;
     if (hasUnsavedText(tab) && !((await confirmDiscard(tab)) && tabs.active === tab)) return;
+    const givenUp = tab.session.current.doc;
     const opened = await read(tab);
     if (!tabs.all.includes(tab)) return;
+    // Whoever has gone on typing meanwhile did not mean that.
+    if (tab.session.current.doc !== givenUp) return follow(tab, opened);
     area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
     status.setFeedback("Reloaded", "success", SAVED_STATUS_DISMISS_MS);
   }

@@ -114,9 +114,10 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     onWheel: closePopupMenu,
   });
   const { markdownToggle } = elements;
-  async function onReload() {
-    await area.run(disk.reload);
+  function onReload() {
+    // At once: by the time a slow disk has answered, the user may type elsewhere.
     area.focus();
+    void area.run(disk.reload);
   }
   const chrome = createEditorChrome(area, { ...parts, markdownToggle, onReload }, strip);
 
