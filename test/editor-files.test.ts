@@ -104,7 +104,8 @@ test("a file that is renamed in the tree keeps its tab, and the next save finds 
   await page.fill("#vantor-file-name-input", "b.txt");
   await page.keyboard.press("Enter");
   await page.click("#vantor-confirm-accept");
-  await page.click(".editor-tab >> text=b.txt");
+  await page.waitForSelector(".editor-tab >> text=b.txt");
+  // The keyboard is still in the tree.
   await page.keyboard.press("Control+s");
   await page.waitForSelector('#editor-status >> text="Saved"');
   expect(disk("b.txt")).toBe("typed one");

@@ -10,6 +10,7 @@ const SHORTCUTS: readonly (readonly [chord: string, command: string, menuItem?: 
   ["Mod+O", "open-file", "Open File…"],
   ["Mod+Shift+O", "add-project"],
   ["Mod+W", "close-tab"],
+  ["Mod+S", "save"],
   ["Mod+Shift+S", "save-as", "Save As…"],
   ["Mod+Shift+P", "command-palette"],
   ["Mod+Shift+L", "new-chat"],
@@ -22,8 +23,8 @@ export function bindShellShortcuts(editor: ShellEditor, runCommand: (command: st
   function isPossible(command: string, menuItem?: string) {
     const context = editor.menuBatchContext();
     if (menuItem) return editorMenuBatchEnabled(menuItem, context);
-    // Behind a dialog nobody sees what is closed.
-    if (command === "close-tab") return !document.querySelector("dialog:modal");
+    // Behind a dialog nobody sees what is closed or saved.
+    if (["close-tab", "save"].includes(command)) return !document.querySelector("dialog:modal");
     if (command !== "split-editor-right") return true;
     return editor.getSplitMenuState().canSplit && !context.commandRunning;
   }
