@@ -14,13 +14,18 @@ const MAX_CHANGES = 5000;
 /** How many entries are looked at together: all file work of the application shares four threads. */
 const LOOKS_AT_ONCE = 200;
 
+/** A page that changed an entry by a request, and has shown that in this project already. */
+export interface ChangeMaker {
+  pageId: number;
+  rootId: string;
+}
+
 export interface BatchedChange extends EntryChange {
-  /** The page that made the change through a request and has shown it already. */
-  madeBy?: number;
+  madeBy?: ChangeMaker;
 }
 
 interface OwnChange {
-  pageId: number;
+  madeBy: ChangeMaker;
   state: string;
 }
 
@@ -64,7 +69,7 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
         const kind = state === GONE ? "remove" : renamed ? "rename" : "change";
         const mine = ownChanges.get(path);
         // Somebody else may have changed it since: a formatter that runs on every save, for one.
-        return { path, kind, ...(mine?.state === state && { madeBy: mine.pageId }) } as const;
+        return { path, kind, ...(mine?.state === state && { madeBy: mine.madeBy }) } as const;
       });
       changes.push(...(await Promise.all(looks)));
       if (changes.length >= MAX_CHANGES) {
@@ -78,8 +83,8 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
   return {
     add,
     /** `left`: what the page left there, where somebody may have changed it by now. */
-    async noteOwnChange(path: string, pageId: number, left?: BigIntStats): Promise<void> {
-      own.set(path, { pageId, state: left ? stateText(left) : await stateOf(path) });
+    async noteOwnChange(path: string, madeBy: ChangeMaker, left?: BigIntStats): Promise<void> {
+      own.set(path, { madeBy, state: left ? stateText(left) : await stateOf(path) });
     },
     dispose: () => clearTimeout(timer),
   };

@@ -6,7 +6,8 @@ import { changedFolderIds, changesInProjects, type GrantedFolders } from "./watc
 
 /**
  * Each window hears of what changed, but for what its own page did to a project: that is in its file
- * tree already. A knowledge folder may lie inside the project, and is shown in another place.
+ * tree already. Another project or a knowledge folder may hold the same entry, and is shown in
+ * another place.
  */
 export function announceChanges(
   { windows }: Pick<Desktop, "windows">,
@@ -15,8 +16,10 @@ export function announceChanges(
 ): void {
   const sourceIds = changedFolderIds(batch, knowledge);
   for (const window of windows()) {
-    const others = batch.filter(({ madeBy }) => madeBy !== window.pageId);
-    const changes = changesInProjects(others, projects);
+    const changes = batch.flatMap((change) => {
+      const shownIn = change.madeBy?.pageId === window.pageId ? change.madeBy.rootId : undefined;
+      return changesInProjects([change], projects).filter(({ rootId }) => rootId !== shownIn);
+    });
     if (changes.length > 0) window.send(FS_CHANGED_CHANNEL, { changes });
     sendKnowledge(window, sourceIds);
   }

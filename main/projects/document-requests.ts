@@ -36,7 +36,7 @@ export function registerDocumentRequests(services: Services): void {
   );
   handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, (request, { pageId }) =>
     documents.saveDocument(request, (path, state) =>
-      requireGrantFsWatch().noteOwnChange(path, pageId, state),
+      requireGrantFsWatch().noteOwnChange(path, { pageId, rootId: request.rootId }, state),
     ),
   );
   handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, (request, { window }) =>

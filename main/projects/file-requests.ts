@@ -16,6 +16,7 @@ import type {
   MarkdownImageRequest,
 } from "../../common/projects";
 import { MAX_REPORTED_PATHS, type ReportedPathsRequest } from "../../common/reported-path";
+import type { Sender } from "../../desktop/desktop";
 import { handle } from "../core/requests";
 import type { Services } from "../services";
 import { parseEntryName } from "./file-operations";
@@ -28,8 +29,8 @@ const MAX_REPORTED_LENGTH = 1024;
 export function registerFileRequests(services: Services): void {
   const { desktop, fileOperations, projectRoots, requireGrantFsWatch } = services;
   const { listProjectFiles, resolveProjectPath } = projectRoots;
-  const noteOwnChange = (path: string, pageId: number) =>
-    requireGrantFsWatch().noteOwnChange(path, pageId);
+  const noteOwnChange = (path: string, { rootId }: { rootId: string }, { pageId }: Sender) =>
+    requireGrantFsWatch().noteOwnChange(path, { pageId, rootId });
 
   handle(FILES_LIST_CHANNEL, parseFilesListPayload, listProjectFiles);
   handle(FILES_REVEAL_CHANNEL, parseFilesListPayload, async (ref) =>
@@ -43,17 +44,17 @@ export function registerFileRequests(services: Services): void {
     if (failure) throw new Error("The action could not be completed.");
   });
 
-  handle(FILES_CREATE_CHANNEL, parseFileCreatePayload, async (request, { pageId }) => {
-    await noteOwnChange(await fileOperations.createProjectEntry(request), pageId);
+  handle(FILES_CREATE_CHANNEL, parseFileCreatePayload, async (request, sender) => {
+    await noteOwnChange(await fileOperations.createProjectEntry(request), request, sender);
   });
-  handle(FILES_RENAME_CHANNEL, parseFileRenamePayload, async (request, { pageId }) => {
+  handle(FILES_RENAME_CHANNEL, parseFileRenamePayload, async (request, sender) => {
     const changed = await fileOperations.renameProjectEntry(request);
-    await Promise.all(changed.map((path) => noteOwnChange(path, pageId)));
+    await Promise.all(changed.map((path) => noteOwnChange(path, request, sender)));
   });
-  handle(FILES_TRASH_CHANNEL, parseFilesListPayload, async (ref, { pageId }) => {
+  handle(FILES_TRASH_CHANNEL, parseFilesListPayload, async (ref, sender) => {
     const path = await fileOperations.entryPath(ref);
     await desktop.trash(path);
-    await noteOwnChange(path, pageId);
+    await noteOwnChange(path, ref, sender);
   });
 
   handle(FILES_RESOLVE_REPORTED_CHANNEL, parseReportedPathsRequest, (request) =>

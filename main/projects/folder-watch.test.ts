@@ -114,12 +114,13 @@ test("tells when the folder itself is gone and when it is back", async () => {
 
 test("names the page whose own change it was, unless somebody changed the file since", async () => {
   const { app, watch, own, sees } = await watchApp();
+  const maker = { pageId: 7, rootId: "app" };
   writeFileSync(join(app, "mine"), "");
-  await watch.noteOwnChange(join(app, "mine"), 7);
+  await watch.noteOwnChange(join(app, "mine"), maker);
   writeFileSync(join(app, "formatted"), "");
   const left = lstatSync(join(app, "formatted"), { bigint: true });
   writeFileSync(join(app, "formatted"), "by another program");
-  await watch.noteOwnChange(join(app, "formatted"), 7, left);
+  await watch.noteOwnChange(join(app, "formatted"), maker, left);
   await sees("rename formatted");
   expect(own).toEqual(["rename mine"]);
 });

@@ -158,15 +158,20 @@ test("a window does not hear of its own changes, the others do", async () => {
   await expect(opening).rejects.toThrow("The action could not be completed.");
 });
 
-test("knowledge inside a project follows also what the window did to the project", async () => {
-  mkdirSync(join(base, "shop/docs"), { recursive: true });
+test("folders inside a project follow also what the window did to the project", async () => {
+  mkdirSync(join(base, "shop/docs/api"), { recursive: true });
   const { id: rootId } = await addFolder("vantor:projects:add", "shop");
   const { id } = await addFolder("vantor:knowledge:add", "shop/docs");
+  const inner = await addFolder("vantor:projects:add", "shop/docs/api");
   await ask("vantor:files:create", {
-    ...{ rootId, parentRelativePath: "docs", name: "new.md", directory: false },
+    ...{ rootId, parentRelativePath: "docs/api", name: "new.md", directory: false },
   });
   const told = ["vantor:knowledge:changed", { sourceIds: [id] }];
   await expect.poll(() => received[1], { timeout: 5000 }).toContainEqual(told);
+  const change = { rootId: inner.id, kind: "rename", relativePath: "new.md" };
+  await expect
+    .poll(() => JSON.stringify(received[1]), { timeout: 5000 })
+    .toContain(JSON.stringify(change));
 });
 
 test("the chosen project keeps the focus until it is hidden or another one becomes primary", async () => {
