@@ -59,6 +59,16 @@ test("an answer has a menu of its own beside the message's", async () => {
   await page.dblclick("text=name", { position: { x: 20, y: 8 } });
   await page.keyboard.press("ContextMenu");
   await expect.poll(copied).toBe("name");
+
+  // The source of a diagram can only be read, and belongs to the message.
+  await page.evaluate(() => {
+    const source = document.createElement("textarea");
+    Object.assign(source, { readOnly: true, value: "flowchart" });
+    document.querySelector("main")?.append(source);
+  });
+  await page.dblclick("textarea[readonly]", { position: { x: 12, y: 8 } });
+  await page.click("textarea[readonly]", { button: "right", position: { x: 12, y: 8 } });
+  await expect.poll(copied).toBe("flowchart");
   await close();
 });
 

@@ -61,7 +61,8 @@ export function bindMessageMenu(
 
 function selectedTextWithin(element: HTMLElement): string {
   const selection = getSelection();
-  if (!selection || selection.isCollapsed) return "";
+  // What is selected in a text field counts as well, although its range looks empty.
+  if (!selection?.rangeCount) return "";
   const { startContainer, endContainer } = selection.getRangeAt(0);
   const isWithin = element.contains(startContainer) && element.contains(endContainer);
   return isWithin ? selection.toString() : "";

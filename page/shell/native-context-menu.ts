@@ -9,8 +9,8 @@ interface ContextMenuSurfaceState {
 }
 
 /**
- * Opens a menu with what was selected before the right click, which may clear the selection. A text
- * field inside the target has a menu of its own.
+ * Opens a menu with what was selected before the right click, which may clear the selection. A
+ * field inside the target that can be typed into has a menu of its own.
  */
 export function bindNativeContextMenu<Remembered>(
   target: HTMLElement,
@@ -30,13 +30,17 @@ export function bindNativeContextMenu<Remembered>(
     (event) => {
       const { remembered } = beforePress ?? { remembered: snapshot() };
       beforePress = undefined;
-      if (event.target instanceof HTMLTextAreaElement && event.target !== target) return;
+      if (event.target !== target && isEditable(event.target)) return;
       event.preventDefault();
       event.stopPropagation();
       open(event, remembered);
     },
     { capture: true },
   );
+}
+
+function isEditable(element: EventTarget | null) {
+  return element instanceof HTMLTextAreaElement && !element.readOnly;
 }
 
 export function basicContextMenuItems(
