@@ -56,6 +56,14 @@ test("whatever is typed in two panes, they stay alike, and undo leads back to th
   expect(await tabs()).toEqual(["a.js"]);
 });
 
+test("what is typed right after a paste stands behind it", async () => {
+  const { page, openFile, texts } = await openEditorStage({ "a.txt": "one" });
+  await openFile("a.txt");
+  for (const key of ["a", "c", "End", "Shift+V"]) await page.keyboard.press(`Control+${key}`);
+  await page.keyboard.type(" two");
+  expect(await texts()).toEqual(["oneone two"]);
+});
+
 test("a save that is answered late keeps to its moment and its document", async () => {
   const { page, queue, files, openFile, texts, tabs } = await openEditorStage({
     "a.txt": "a",

@@ -150,7 +150,8 @@ function applicationKeys(commands: EditorCommands): KeyBinding[] {
   return [
     { key: "Mod-s", run: run(commands.save) },
     { key: "Mod-g", run: run(commands.goToLine) },
-    { key: "Mod-Shift-v", run: run(commands.pastePlain) },
+    // Elsewhere the browser has such a key itself, and what is typed next never overtakes it.
+    { mac: "Mod-Shift-v", run: run(commands.pastePlain) },
     { key: "Mod-\\", run: run(commands.splitRight) },
     { key: "Mod-f", run: run(commands.find) },
     { key: "Mod-h", run: run(commands.replace) },
