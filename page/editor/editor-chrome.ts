@@ -1,3 +1,4 @@
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
@@ -31,8 +32,10 @@ export function createEditorChrome(
 
   /** The project and the path, for a tooltip. */
   function location({ session: { identity }, readOnly }: EditorTab) {
-    if (readOnly) return identity.name;
-    return [hooks.projectName(identity.rootId), ...segments(identity.relativePath)].join(" / ");
+    const names = readOnly
+      ? [identity.name]
+      : [hooks.projectName(identity.rootId), ...segments(identity.relativePath)];
+    return showDirectionControls(names.join(" / "));
   }
 
   function renderCrumb(tab: EditorTab | undefined) {
@@ -50,7 +53,10 @@ export function createEditorChrome(
       ...labels.flatMap((label, index) => {
         const isFile = index === labels.length - 1;
         const className = isFile ? "editor-crumb-file" : "editor-crumb-folder";
-        return [...(index > 0 ? [chevron()] : []), el("span", { className }, label)];
+        return [
+          ...(index > 0 ? [chevron()] : []),
+          el("span", { className }, showDirectionControls(label)),
+        ];
       }),
     );
     crumb.title = title;
@@ -82,7 +88,7 @@ export function createEditorChrome(
   function render() {
     const tab = tabs.active;
     strip.render(tabs.all, tab, (each) => ({
-      name: each.session.identity.name,
+      name: showDirectionControls(each.session.identity.name),
       tooltip: location(each),
       dirty: each.unsaved,
     }));
