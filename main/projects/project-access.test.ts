@@ -111,12 +111,13 @@ test("shows one prompt to everybody who asks the same", async () => {
   expect(prompts).toHaveLength(1);
 });
 
-test("asks nothing for a turn that ended while the policy was read", async () => {
-  const { authorize, finishTurn, prompts } = setUp();
-  const outcome = authorize(request, "read");
-  finishTurn("c", 1);
+test("asks nothing for a turn that ended while the policy was read, but for every other", async () => {
+  const { ask, authorize, finishTurn, prompts } = setUp();
+  const outcome = authorize(nextTurn, "read");
+  finishTurn("c", 2);
   expect(await outcome).toBe(false);
   expect(prompts).toEqual([]);
+  expect(await ask("allow-once", request)).toEqual({ allowed: true, prompted: true });
 });
 
 test("takes access back, also from the turn that is being answered", async () => {

@@ -73,8 +73,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   let loading: Promise<Map<string, ProjectAccessGrant>> | undefined;
   const allowedOnce = new Map<string, TurnAccess>();
   const pending = new Map<string, PendingPrompt>();
-  /** The newest turn of each conversation that is over. */
-  const finished = new Map<string, number>();
+  /** Turns that are over. Their ids need not count up: each caller has its own way to number them. */
+  const finished = new Set<string>();
   /** Counts up with every revoke: an answer to an earlier prompt no longer counts. */
   const revokes = new Map<string, number>();
 
@@ -128,7 +128,7 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     if (open) return open.outcome;
 
     const { conversationId, turnId, projectId } = request;
-    if (turnId <= (finished.get(conversationId) ?? 0)) return false;
+    if (finished.has(nameOfTurn(conversationId, turnId))) return false;
     const access = { conversationId, turnId, projectId, capability };
     const requestId = input.requestId();
     const outcome = ask(request, access, requestId, decision === "allow")
@@ -199,7 +199,7 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     /** The same question without asking the user. */
     isAuthorized,
     finishTurn(conversationId: string, turnId: number): void {
-      finished.set(conversationId, turnId);
+      finished.add(nameOfTurn(conversationId, turnId));
       drop((access) => access.conversationId === conversationId && access.turnId === turnId);
     },
     status,
@@ -207,11 +207,15 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   };
 }
 
+function nameOfTurn(conversationId: string, turnId: number) {
+  return `${conversationId}\n${turnId}`;
+}
+
 function turnKey(
   { conversationId, turnId, projectId }: ProjectAccessRequest,
   capability: ProjectCapability,
 ) {
-  return [conversationId, turnId, projectId, capability].join("\n");
+  return [nameOfTurn(conversationId, turnId), projectId, capability].join("\n");
 }
 
 function parseGrants(value: unknown): ProjectAccessGrant[] {
