@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { BigIntStats } from "node:fs";
-import { access, constants, lstat, open, rename, rm } from "node:fs/promises";
+import { access, constants, type FileHandle, lstat, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
 import { isMissing } from "./root-jail";
@@ -43,8 +43,7 @@ export async function replaceDocument(
     try {
       await file.writeFile(bytes);
       if (before && appliesPosixModes()) {
-        // Only some owners may be given; the content matters more than that.
-        await file.chown(Number(before.uid), Number(before.gid)).catch(() => undefined);
+        await keepOwner(file, before);
         await file.chmod(Number(before.mode) & 0o7777);
       }
       await file.sync();
@@ -59,6 +58,18 @@ export async function replaceDocument(
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
+}
+
+/**
+ * Only root may leave a file to somebody else. Whoever belongs to its group can keep at least that:
+ * else the others would lose a file that they share. The content matters more than either.
+ */
+async function keepOwner(file: FileHandle, { uid, gid }: BigIntStats) {
+  const sameUser = -1;
+  const give = (owner: number) => file.chown(owner, Number(gid));
+  await give(Number(uid))
+    .catch(() => give(sameUser))
+    .catch(() => undefined);
 }
 
 function isSameState(one?: BigIntStats, other?: BigIntStats) {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -74,6 +75,29 @@ test("saves byte for byte what was opened but for the edit, and keeps the mode",
   expect(statSync(join(root, "run.sh")).mode & 0o777).toBe(0o755);
   expect(readdirSync(root)).toEqual(["run.sh"]);
   expect(await open("run.sh")).toMatchObject(saved);
+});
+
+// Only root can play two users.
+test.runIf(process.getuid?.() === 0)("leaves a shared file to its group", async () => {
+  const [owner, other, group] = [1001, 1002, 2000];
+  const { root, open, save, read } = setUp({ "a.txt": "one" });
+  chownSync(root, owner, group);
+  chmodSync(root, 0o770);
+  chownSync(join(root, "a.txt"), owner, group);
+  chmodSync(join(root, "a.txt"), 0o660);
+  const [groups, ownGroup] = [process.getgroups?.() ?? [], process.getegid?.() ?? 0];
+  process.setgroups?.([group]);
+  process.setegid?.(other);
+  process.seteuid?.(other);
+  try {
+    await save("a.txt", await open("a.txt"), "two");
+  } finally {
+    process.seteuid?.(0);
+    process.setegid?.(ownGroup);
+    process.setgroups?.(groups);
+  }
+  expect(read("a.txt").toString()).toBe("two");
+  expect(statSync(join(root, "a.txt"))).toMatchObject({ uid: other, gid: group });
 });
 
 test.each([
