@@ -1,4 +1,6 @@
-import { readFile, statfs } from "node:fs/promises";
+import { lstat, readFile, readlink, statfs } from "node:fs/promises";
+import { join, relative, resolve, sep } from "node:path";
+import { HOST_PATH_STYLE, isInsideRoot } from "./path-containment";
 
 const TIMEOUT_MS = 3000;
 
@@ -20,6 +22,47 @@ export function createFolderProbe<T>(
 /** Fails when it takes too long. It can't see whether the path leads to another disk by a link. */
 export async function untilDiskAnswers(path: string): Promise<void> {
   await askDisk(await mountPointOf(path));
+}
+
+/** As many links as the kernel follows before it gives up. */
+const MAX_LINKS = 40;
+
+/**
+ * The same for paths below a folder, whose links may lead to any disk. Made for many paths at once:
+ * what they share is looked at once. The folder's own path holds no links.
+ */
+export function createLinkProbe(folder: string): (path: string) => Promise<void> {
+  const mountPoints = readMountPoints("/proc/self/mountinfo");
+  const askOnce = remembered(askDisk);
+  const linkTarget = remembered(async (path) => {
+    const stats = await lstat(path).catch(() => undefined);
+    return stats?.isSymbolicLink() ? readlink(path) : undefined;
+  });
+
+  async function untilDisksAnswer(path: string, linksLeft = MAX_LINKS): Promise<void> {
+    await askOnce(mountPointAbove(path, await mountPoints));
+    let reached = isInsideRoot(folder, path, HOST_PATH_STYLE) ? folder : resolve("/");
+    const pieces = relative(reached, path).split(sep);
+    for (const [at, piece] of pieces.entries()) {
+      const parent = reached;
+      reached = join(parent, piece);
+      const target = await linkTarget(reached);
+      if (target === undefined) continue;
+      const next = resolve(parent, target, ...pieces.slice(at + 1));
+      return linksLeft > 0 ? untilDisksAnswer(next, linksLeft - 1) : undefined;
+    }
+  }
+
+  return (path) => untilDisksAnswer(path);
+}
+
+function remembered<T>(look: (path: string) => Promise<T>) {
+  const answers = new Map<string, Promise<T>>();
+  return (path: string) => {
+    const answer = answers.get(path) ?? look(path);
+    answers.set(path, answer);
+    return answer;
+  };
 }
 
 /** Unlike a folder's status, that of a disk is never answered from memory. */
@@ -50,8 +93,12 @@ function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
 
 /** Only Linux tells where disks are mounted. Elsewhere each folder is asked for itself. */
 async function mountPointOf(path: string): Promise<string> {
+  return mountPointAbove(path, await readMountPoints("/proc/self/mountinfo"));
+}
+
+function mountPointAbove(path: string, mountPoints: readonly string[]): string {
   let deepest = "";
-  for (const point of await readMountPoints("/proc/self/mountinfo")) {
+  for (const point of mountPoints) {
     const isAbove = `${path}/`.startsWith(point.replace(/\/?$/, "/"));
     if (isAbove && point.length > deepest.length) deepest = point;
   }

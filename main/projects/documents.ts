@@ -1,5 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { untilDiskAnswers } from "../../base/folder-probe";
 import {
   DOCUMENT_BYTE_LIMIT,
   type DocumentPathActionRequest,
@@ -46,7 +47,10 @@ export function createDocuments(input: DocumentsInput) {
     const { rootId, relativePath } = ref;
     if (grants.has(rootId)) {
       const path = grants.resolve(rootId, relativePath);
-      if (path !== undefined && (!toWrite || grants.writable(rootId))) return path;
+      if (path !== undefined && (!toWrite || grants.writable(rootId))) {
+        await untilDiskAnswers(path);
+        return path;
+      }
     } else if (relativePath !== "") {
       return resolveProjectPath(ref);
     }

@@ -4,7 +4,6 @@ import { isUuid } from "../../common/checks";
 import type { KnowledgeFileRef, KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectListingEntry } from "../../common/projects";
 import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
-import { inPinnedFolder } from "./pinned-folder";
 import {
   compareNames,
   existingFolder,
@@ -50,7 +49,7 @@ export function createKnowledgeFolders(userDataRoot: string) {
   async function listKnowledgeFiles(ref: KnowledgeFileRef): Promise<ProjectListingEntry[]> {
     const folder = await resolveKnowledgePath(ref);
     const root = await sourceFolder(ref.id);
-    const entries = await inPinnedFolder(folder, (pinned) => listInside(root, pinned));
+    const entries = await listInside(root, folder);
     return entries.sort(
       (one, other) =>
         Number(other.directory) - Number(one.directory) || compareNames(one.name, other.name),

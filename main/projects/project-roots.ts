@@ -4,7 +4,6 @@ import { createFolderProbe } from "../../base/folder-probe";
 import { isRootId } from "../../common/checks";
 import type { ProjectFileRef, ProjectListingEntry, ProjectSummary } from "../../common/projects";
 import { createFolderRegistry, type RegisteredFolder } from "./folder-registry";
-import { inPinnedFolder } from "./pinned-folder";
 import { folderNameOf, readProjectIdentity } from "./project-metadata";
 import { compareNames, isMissing, listInside, realFolder, resolveInside } from "./root-jail";
 
@@ -34,7 +33,7 @@ export function createProjectRoots(userDataRoot: string) {
     const root = await rootPath(ref.rootId);
     const folder = await resolveInside(root, ref.relativePath);
     const realRoot = await realFolder(root);
-    const entries = await inPinnedFolder(folder, (pinned) => listInside(realRoot, pinned));
+    const entries = await listInside(realRoot, folder);
     return entries.sort((one, other) => compareNames(one.name, other.name));
   }
 

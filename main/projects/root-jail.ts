@@ -1,6 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { createFolderProbe } from "../../base/folder-probe";
+import { createFolderProbe, createLinkProbe } from "../../base/folder-probe";
 import {
   canonicalExistingOrLexical,
   containsAbsolutePath,
@@ -10,6 +10,7 @@ import {
   lexicalInside,
 } from "../../base/path-containment";
 import type { ProjectListingEntry } from "../../common/projects";
+import { inPinnedFolder } from "./pinned-folder";
 
 /** The real path of a registered folder, in time even when its mount is dead. */
 export const realFolder = createFolderProbe((path) => realpath(path));
@@ -35,6 +36,7 @@ export function isSamePath(one: string, other: string): boolean {
 export async function resolveInside(rootPath: string, relativePath: string): Promise<string> {
   const root = await realFolder(rootPath);
   const wanted = lexicalInside(root, relativePath, HOST_PATH_STYLE);
+  await createLinkProbe(root)(wanted);
   const reached =
     (await realPathIfPresent(wanted)) ?? canonicalExistingOrLexical(wanted, HOST_PATH_STYLE);
   if (!isInside(root, reached)) throw new Error("Rejected path");
@@ -73,30 +75,35 @@ const NOT_UTF8 = "\uFFFD";
  * What a folder inside a root holds. Links that lead nowhere or out of the root are left out, and
  * so are names that no request could carry back.
  */
-export async function listInside(root: string, folder: string): Promise<ProjectListingEntry[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
-  const listed = await Promise.all(
-    entries
-      .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
-      // Only these can lead elsewhere: for all others the folder's own list says everything.
-      .map((entry) =>
-        entry.isSymbolicLink() || entry.name.includes(NOT_UTF8)
-          ? reachedEntry(root, folder, entry.name)
-          : { name: entry.name, directory: entry.isDirectory() },
-      ),
-  );
-  return listed.filter((entry) => entry !== undefined);
-}
+export function listInside(root: string, folder: string): Promise<ProjectListingEntry[]> {
+  const untilDisksAnswer = createLinkProbe(root);
 
-async function reachedEntry(root: string, folder: string, name: string) {
-  try {
-    const target = await realpath(join(folder, name));
-    return isInside(root, target)
-      ? { name, directory: (await stat(target)).isDirectory() }
-      : undefined;
-  } catch {
-    return undefined;
+  async function reachedEntry(pinned: string, name: string) {
+    try {
+      await untilDisksAnswer(join(folder, name));
+      const target = await realpath(join(pinned, name));
+      return isInside(root, target)
+        ? { name, directory: (await stat(target)).isDirectory() }
+        : undefined;
+    } catch {
+      return undefined;
+    }
   }
+
+  return inPinnedFolder(folder, async (pinned) => {
+    const entries = await readdir(pinned, { withFileTypes: true });
+    const listed = await Promise.all(
+      entries
+        .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
+        // Only these can lead elsewhere: for all others the folder's own list says everything.
+        .map((entry) =>
+          entry.isSymbolicLink() || entry.name.includes(NOT_UTF8)
+            ? reachedEntry(pinned, entry.name)
+            : { name: entry.name, directory: entry.isDirectory() },
+        ),
+    );
+    return listed.filter((entry) => entry !== undefined);
+  });
 }
 
 const collator = new Intl.Collator();
