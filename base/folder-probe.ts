@@ -56,6 +56,24 @@ export function createLinkProbe(folder: string): (path: string) => Promise<void>
   return (path) => untilDisksAnswer(path);
 }
 
+/**
+ * The folders below this one that are disks of their own and don't answer. Whoever walks through
+ * everything there has to leave them out.
+ */
+export async function silentFoldersBelow(folder: string): Promise<ReadonlySet<string>> {
+  const inside = folder.replace(/\/?$/, "/");
+  const disks = (await readMountPoints("/proc/self/mountinfo")).filter(
+    (point) => point.startsWith(inside) && point !== inside,
+  );
+  const silent = disks.map((disk) =>
+    askDisk(disk).then(
+      () => [],
+      () => [disk],
+    ),
+  );
+  return new Set((await Promise.all(silent)).flat());
+}
+
 function remembered<T>(look: (path: string) => Promise<T>) {
   const answers = new Map<string, Promise<T>>();
   return (path: string) => {

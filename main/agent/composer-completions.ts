@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { silentFoldersBelow } from "../../base/folder-probe";
 import { isOneOf, isPlainObject } from "../../common/checks";
 import {
   COMPLETION_KINDS,
@@ -35,8 +36,10 @@ function queryMatches(haystack: string, needle: string): boolean {
 /** The files of a project by their slash paths, as the disk lists them. Links are left out. */
 export async function projectFiles(root: string): Promise<string[]> {
   const found: string[] = [];
+  const silentFolders = await silentFoldersBelow(root);
   async function walk(folders: readonly string[]): Promise<void> {
     const folder = join(root, ...folders);
+    if (silentFolders.has(folder)) return;
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       if (found.length >= MAX_FILES) return;
       // A folder, or a file in a linked worktree.

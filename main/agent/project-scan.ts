@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { silentFoldersBelow } from "../../base/folder-probe";
 import { resolveInside } from "../projects/root-jail";
 import { readDocument } from "./app-tree-files";
 import { projectSlug } from "./vantor-folder";
@@ -50,10 +51,13 @@ export async function scanProject(projectRoot: string, maxFiles = MAX_FILES): Pr
   const groups = new Map<string, FolderGroup>();
   const extensions = new Map<string, number>();
   let filesSeen = 0;
+  const silentFolders = await silentFoldersBelow(projectRoot);
 
   /** False as soon as there are too many files. */
   async function walk(folders: readonly string[]): Promise<boolean> {
-    for (const entry of await sortedEntries(join(projectRoot, ...folders))) {
+    const folder = join(projectRoot, ...folders);
+    if (silentFolders.has(folder)) return true;
+    for (const entry of await sortedEntries(folder)) {
       if (entry.isDirectory()) {
         const enters = !isSkipped(entry.name) && folders.length < MAX_DEPTH;
         if (enters && !(await walk([...folders, entry.name]))) return false;

@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { silentFoldersBelow } from "../../base/folder-probe";
 import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
 import type { ProjectFileRef } from "../../common/projects";
@@ -86,8 +87,11 @@ async function walkFiles(
   project: Omit<QuickOpenEntry, "relativePath">,
   files: QuickOpenEntry[],
 ) {
+  const silentFolders = await silentFoldersBelow(root);
+
   async function walk(folder: string, depth: number): Promise<void> {
     if (depth > WALK_DEPTH_CAP || files.length >= QUICK_OPEN_INDEX_CAP) return;
+    if (silentFolders.has(join(root, folder))) return;
     const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       if (files.length >= QUICK_OPEN_INDEX_CAP) return;

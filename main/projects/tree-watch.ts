@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { silentFoldersBelow } from "../../base/folder-probe";
 
 export interface TreeWatch {
   close(): void;
@@ -64,6 +65,7 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
   let nextToRead = 0;
   const noted: { folder: WatchedFolder; renamed: boolean; name: string | null }[] = [];
   const startedMs = Date.now();
+  const silentFolders = silentFoldersBelow(root);
   let readers = 0;
   let count = 0;
   let limitReached = false;
@@ -149,6 +151,7 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
   /** Follows a folder that came, went or was replaced. */
   async function lookAt(parent: WatchedFolder, name: string, isNew: boolean) {
     const path = join(parent.path, name);
+    if ((await silentFolders).has(path)) return;
     const stats = await lstat(path, { bigint: true }).catch(() => undefined);
     const identity = stats?.isDirectory() ? `${stats.ino} ${stats.birthtimeNs}` : undefined;
     const known = parent.folders.get(name);

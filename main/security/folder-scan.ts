@@ -34,6 +34,8 @@ export interface FolderScanRequest {
   folder: string;
   previous: ScopeFolderState;
   policyKey: string;
+  /** Folders that lie on disks which don't answer. */
+  silentFolders: ReadonlySet<string>;
 }
 
 export type FolderScanOutcome = { state: ScopeFolderState } | { error: string };
@@ -48,7 +50,7 @@ const SKIPPED_FOLDERS = [
 
 /** Looks through a folder for credentials. Links are not followed. */
 export async function scanFolder(request: FolderScanRequest): Promise<FolderScanOutcome> {
-  const { folder, previous } = request;
+  const { folder, previous, silentFolders } = request;
   const findings: SafeguardFinding[] = [];
   const cache: [path: string, scan: ScopeCacheEntry][] = [];
   let scanned = 0;
@@ -63,7 +65,8 @@ export async function scanFolder(request: FolderScanRequest): Promise<FolderScan
       if (scanned === MAX_FILES) break;
       const path = join(next, entry.name);
       if (entry.isDirectory()) {
-        if (!SKIPPED_FOLDERS.includes(entry.name.toLowerCase())) folders.push(path);
+        const isSkipped = SKIPPED_FOLDERS.includes(entry.name.toLowerCase());
+        if (!isSkipped && !silentFolders.has(path)) folders.push(path);
       } else if (entry.isFile()) {
         const stats = await lstat(path).catch(() => undefined);
         if (!stats?.isFile() || stats.size > MAX_FILE_BYTES) continue;

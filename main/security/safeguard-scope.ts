@@ -1,5 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
+import { silentFoldersBelow } from "../../base/folder-probe";
 import { hasTraversal } from "../../base/path-containment";
 import { isPlainObject } from "../../common/checks";
 import {
@@ -80,7 +81,10 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
     const policy = await input.policy();
     const previous = previousState((await store.load()).folders, key);
     const outcome = policy.enabled
-      ? await input.scanFolder({ folder: root, previous, policyKey: policyKey(policy) })
+      ? await input.scanFolder({
+          ...{ folder: root, previous, policyKey: policyKey(policy) },
+          silentFolders: await silentFoldersBelow(root),
+        })
       : { state: { ...previous, findings: [], cache: {} } };
     if ("state" in outcome) {
       await store.update((current) => ({
