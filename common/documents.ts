@@ -9,6 +9,9 @@ export const FILE_GRANT_RELATIVE_PATH = "";
 /** The largest file that opens as text and the largest text that can be saved. */
 export const DOCUMENT_BYTE_LIMIT = 2 * 1024 * 1024;
 
+/** In characters: language servers are told of no longer text. */
+export const DOCUMENT_CHANGE_LIMIT = 1024 * 1024;
+
 /** The revision of no bytes at all: a new document is based on it. */
 export const EMPTY_FILE_REVISION =
   "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";

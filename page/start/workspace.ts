@@ -1,4 +1,5 @@
 import type { AgentStatus } from "../../common/agent-status";
+import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
 import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
 import type { Panels } from "./panels";
 
@@ -80,7 +81,11 @@ export function createWorkspace(panels: Panels) {
     noteEdit(edit: DocumentEdit) {
       clearTimeout(editTimer);
       editTimer = setTimeout(() => {
-        vantor.documents.change(edit).catch(() => undefined);
+        const { rootId, relativePath, text } = edit;
+        // Nobody would take it, and sending it keeps the next letters waiting.
+        if (text.length <= DOCUMENT_CHANGE_LIMIT) {
+          vantor.documents.change({ rootId, relativePath, text }).catch(() => undefined);
+        }
         refreshOutline();
       }, EDIT_DELAY_MS);
     },
