@@ -12,6 +12,9 @@ const hidden = globalThis as unknown as { vantorOutlet?: Outlet; vantorInlet?: u
 const outlet = hidden.vantorOutlet;
 delete hidden.vantorOutlet;
 
+/** In characters. The browser takes three times as long for a long message as for its pieces. */
+const PIECE_LENGTH = 100_000;
+
 // An error page stands at our address too, but has no origin.
 if (outlet && window === window.top && origin !== "null") {
   Object.defineProperty(globalThis, "vantor", {
@@ -24,6 +27,14 @@ function createTransport(send: Outlet): BridgeTransport {
   const waiting = new Map<number, { channel: string; settle: PromiseWithResolversLike }>();
   const listeners = new Map<string, Set<{ listener(payload: unknown): void }>>();
   let lastId = 0;
+
+  function sendInPieces(message: string) {
+    if (message.length <= PIECE_LENGTH) return send(message);
+    for (let at = 0; at < message.length; at += PIECE_LENGTH) {
+      send(`more ${message.slice(at, at + PIECE_LENGTH)}`);
+    }
+    send("done");
+  }
 
   function answer(id: number, failure: string | null, body: string) {
     const request = waiting.get(id);
@@ -84,7 +95,7 @@ function createTransport(send: Outlet): BridgeTransport {
       new Promise((resolve, reject) => {
         lastId += 1;
         waiting.set(lastId, { channel, settle: { resolve, reject } });
-        send(`${lastId} ${channel} ${encodeWire(payload)}`);
+        sendInPieces(`${lastId} ${channel} ${encodeWire(payload)}`);
       }),
     notify: (channel) => send(`0 ${channel} ${encodeWire(undefined)}`),
     listen(channel, listener) {

@@ -16,6 +16,8 @@ interface PageContext {
   uniqueId: string;
   /** The page's receiving end, once it is ready. */
   inlet?: Promise<string>;
+  /** The pieces so far of a long message. */
+  begun: string;
 }
 
 export interface PageBridgeOptions {
@@ -30,7 +32,7 @@ export interface PageBridgeOptions {
 
 /**
  * Carries requests and events between one page and the main process. A message is `<id> <channel>
- * <payload>`; id 0 wants no answer.
+ * <payload>`; id 0 wants no answer. Long ones from the page come as `more <piece>` and then `done`.
  */
 export function createPageBridge(options: PageBridgeOptions): PageBridge {
   const { session, script, answer, senderIn, mainFrameId, onFocus } = options;
@@ -39,7 +41,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
 
   session.on("Runtime.executionContextCreated", ({ context }) => {
     const { frameId, isDefault } = context.auxData ?? {};
-    if (isDefault) contexts.set(context.id, { frameId, uniqueId: context.uniqueId });
+    if (isDefault) contexts.set(context.id, { frameId, uniqueId: context.uniqueId, begun: "" });
   });
   session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
     contexts.delete(executionContextId);
@@ -53,7 +55,11 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     if (payload === "ready") context.inlet ??= takeInlet(context).catch(() => "");
     else if (payload.startsWith("files ")) void locateFiles(payload, context);
     else if (payload === "focus" || payload === "blur") onFocus(payload === "focus");
-    else void receive(payload, context);
+    else if (payload.startsWith("more ")) context.begun += payload.slice("more ".length);
+    else if (payload === "done") {
+      void receive(context.begun, context);
+      context.begun = "";
+    } else void receive(payload, context);
   });
 
   async function takeInlet({ uniqueId }: PageContext): Promise<string> {

@@ -56,6 +56,8 @@ test("payloads of every kind arrive as they were sent", async () => {
   const same = await page.evaluate(async () => {
     const echo = (value: unknown) => vantor.documents.open(value as never) as Promise<unknown>;
     const large = "é".repeat(5 * 1024 * 1024);
+    // Long texts are sent in pieces, and one of these is parted within a character.
+    const pairs = ["", "a"].map((start) => start + "😀".repeat(100_000));
     const bytes = (await echo({ bytes: new Uint8Array([0, 255]) })) as { bytes: Uint8Array };
     const many = await Promise.all(Array.from({ length: 1000 }, (_, index) => echo({ index })));
     return {
@@ -64,6 +66,7 @@ test("payloads of every kind arrive as they were sent", async () => {
       undefinedKey: Object.hasOwn((await echo({ a: undefined })) as object, "a"),
       halfPair: (await echo("\ud83d")) === "\ud83d",
       large: (await echo(large)) === large,
+      pairs: String(await echo(pairs)) === String(pairs),
       bytes: bytes.bytes instanceof Uint8Array && bytes.bytes[1] === 255,
       many: many.every((value, index) => (value as { index: number }).index === index),
     };
