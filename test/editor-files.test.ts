@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type {} from "../page/start/page";
 import { startApp } from "./app";
+import { chooseInFileDialog } from "./file-dialog";
 
 const PICTURE = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAYAAACNMs+9AAAAFUlEQVR42mNk+M9Qz0AEYBxVSF+FABJADveWkH6oAAAAAElFTkSuQmCC",
@@ -83,13 +84,7 @@ test("what another program did to a file is told, and never overwritten", async 
   rmSync(join(project, "a.txt"));
   await expect.poll(status).toContain("deleted or moved on disk");
   await page.keyboard.press("Control+s");
-  await page.waitForSelector("#editor-status >> text=Saving…");
-  await page.keyboard.press("Control+a");
-  await page.keyboard.type(join(project, "a.txt"));
-  // The first goes to the folder.
-  await page.keyboard.press("Enter");
-  await page.waitForTimeout(300);
-  await page.keyboard.press("Enter");
+  await chooseInFileDialog(page, project);
   await expect
     .poll(() => existsSync(join(project, "a.txt")) && disk("a.txt"))
     .toBe("mine from outside");

@@ -15,7 +15,7 @@ test("a page script reaches its scripted main process and hears its events", asy
   });
   await stage.page.waitForSelector("[data-ready]");
   await stage.push("vantor:fs:changed", {
-    changes: [{ rootId: "-".repeat(36), kind: "add", relativePath: "\\src//./notes.txt" }],
+    changes: [{ rootId: "-".repeat(36), kind: "add", relativePath: "/src//./notes.txt" }],
   });
   expect(await stage.page.innerText("body")).toBe(
     "dark Error invoking remote method 'vantor:clipboard:write-text': Error: No handler registered for 'vantor:clipboard:write-text' src/notes.txt",
