@@ -47,7 +47,11 @@ export function registerProjectRootRequests(services: Services): void {
   });
   handleInTurn(PROJECTS_REMOVE_CHANNEL, parseRemovePayload, async ({ id }) => {
     const primaryBefore = await primaryProject(services);
-    const projects = await projectRoots.removeProjectRoot(id);
+    const projects = await projectRoots.removeProjectRoot(id).catch(async (error) => {
+      // The list may have lost the project already: its agents are to stop all the same.
+      await services.requireProjectAccess().revoke(id);
+      throw error;
+    });
     await followFolderChange(services, { removedProjects: [id], primaryBefore });
     return projects;
   });

@@ -239,6 +239,17 @@ test("only the page that was asked can answer about access", async () => {
   expect(await unanswered).toBe(false);
 });
 
+test("a project that the list has lost can still be taken from its agents", async () => {
+  const project = { id: randomUUID(), path: base };
+  const { allowed, answer } = await allowOnce(project);
+  await answer(2);
+  expect(await allowed).toBe(true);
+  const removal = ask("vantor:projects:remove", { id: project.id });
+  await expect(removal).rejects.toThrow("Rejected project update");
+  const { isAuthorized } = services.requireProjectAccess();
+  expect(await isAuthorized(turnIn(project), "read")).toBe(false);
+});
+
 test("documents of a knowledge folder can be read until the folder is removed", async () => {
   const { path, id: source } = await addFolder("vantor:knowledge:add", "guides");
   writeFileSync(join(path, "a.md"), "text");
