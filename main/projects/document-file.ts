@@ -44,7 +44,9 @@ export async function replaceDocument(
       await file.writeFile(bytes);
       if (before && appliesPosixModes()) {
         await keepOwner(file, before);
-        await file.chmod(Number(before.mode) & 0o7777);
+        // A disk without modes gives every file the same one, and may refuse to be told any.
+        const mode = Number(before.mode);
+        if ((await file.stat()).mode !== mode) await file.chmod(mode & 0o7777);
       }
       await file.sync();
       written = await file.stat({ bigint: true });

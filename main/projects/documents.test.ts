@@ -10,8 +10,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { open as openFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   DOCUMENT_BYTE_LIMIT,
   type DocumentSaveRequest,
@@ -75,6 +76,18 @@ test("saves byte for byte what was opened but for the edit, and keeps the mode",
   expect(statSync(join(root, "run.sh")).mode & 0o777).toBe(0o755);
   expect(readdirSync(root)).toEqual(["run.sh"]);
   expect(await open("run.sh")).toMatchObject(saved);
+});
+
+test("saves where no modes can be set", async () => {
+  const { root, open, save, read } = setUp({ "a.txt": "one" });
+  // What every new file has there.
+  chmodSync(join(root, "a.txt"), 0o600);
+  const file = await openFile(join(root, "a.txt"));
+  await file.close();
+  const refused = vi.spyOn(Object.getPrototypeOf(file), "chmod").mockRejectedValue(new Error());
+  onTestFinished(() => refused.mockRestore());
+  await save("a.txt", await open("a.txt"), "two");
+  expect(read("a.txt").toString()).toBe("two");
 });
 
 // Only root can play two users.
