@@ -30,6 +30,12 @@ test("stores a colour or font when the user changes it, not when a field is left
   expect(await page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe("15px");
   await page.click("#appearance-reset");
   await expect.poll(stored).toMatchObject({ appearance: { baseFontSize: null } });
+
+  await page.click("#appearance-base-size");
+  await page.mouse.wheel(0, 100);
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  await expect.poll(focused).not.toBe("appearance-base-size");
+  expect(await page.inputValue("#appearance-base-size")).toBe("13");
 });
 
 test("what is stored late leaves alone what is being typed", async () => {

@@ -47,6 +47,23 @@ test("walks through the menus with the arrow keys", async () => {
   expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Refresh Files");
   await page.keyboard.press("Escape");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("View");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Access");
+  expect(await page.locator("[data-menu]:not([hidden])").count()).toBe(0);
+});
+
+test("gives the keyboard back to what had it when the menu opened", async () => {
+  const { page } = app;
+  const wrapWords = async () => {
+    await page.click("[data-menu-button=view]");
+    await page.click("[data-command=word-wrap]");
+    return page.evaluate(() => document.activeElement?.id);
+  };
+  await page.focus("#agent-prompt");
+  expect(await wrapWords()).toBe("agent-prompt");
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  expect(await wrapWords()).toBe("");
 });
 
 test("finds commands by a few letters and runs them", async () => {
@@ -88,9 +105,11 @@ test("changes what the centre shows", async () => {
     "settings-region",
     "settings-security",
   ]);
-  await page.focus("[data-settings=security]");
+  await page.focus("[data-settings=mcp]");
   await page.keyboard.press("ArrowDown");
-  expect(await shown("settings-security", "settings-plugins")).toEqual(["settings-plugins"]);
+  // Not in the list of themes, the first thing on the page between.
+  await page.keyboard.press("ArrowDown");
+  expect(await shown("settings-appearance", "settings-editor")).toEqual(["settings-editor"]);
   await page.click("#memory-link");
   expect(await shown(...CENTERS)).toEqual(["memory-region"]);
   await page.click("[data-menu-button=view]");

@@ -109,6 +109,8 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
       const next = event.key === "ArrowDown" ? at + 1 : Math.max(at, 0) - 1;
       enabled.at(next % enabled.length)?.focus();
     } else {
+      // Whoever moves on has done with the menu.
+      if (event.key === "Tab") close();
       return;
     }
     event.preventDefault();
@@ -133,8 +135,11 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   }
   bar.addEventListener("keydown", moveByKey);
   bar.addEventListener("focusin", ({ relatedTarget }) => {
-    if (relatedTarget instanceof HTMLElement && !bar.contains(relatedTarget)) {
-      cameFrom = relatedTarget;
+    if (relatedTarget instanceof HTMLElement) {
+      if (!bar.contains(relatedTarget)) cameFrom = relatedTarget;
+    } else if (!openButton()) {
+      // Nothing had it.
+      cameFrom = undefined;
     }
   });
   document.addEventListener("click", ({ target }) => {

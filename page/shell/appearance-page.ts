@@ -96,6 +96,8 @@ export async function mountAppearance({ theme, showTheme, fallbackTheme }: Appea
       const size = input.valueAsNumber;
       save({ [field]: Number.isNaN(size) ? null : size }, input);
     });
+    // A wheel that scrolls the page would turn the number that was typed last.
+    input?.addEventListener("wheel", () => input.blur(), { passive: true });
   }
   reset.addEventListener("click", () => vantor.appearance.reset().then(show, () => undefined));
 

@@ -29,8 +29,9 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
       const next = step && tabs.at((tabs.indexOf(tab) + step) % tabs.length);
       if (!next) return;
       event.preventDefault();
-      next.focus();
       next.click();
+      // A page's first control would take the next arrow key as a change of the setting.
+      next.focus();
     });
   }
 
