@@ -34,11 +34,11 @@ test.each<[string, string[], string, string]>([
   ["no blank lines before it", ["", "One"], "One\n", "one two three four"],
   [
     "the first title, and no other",
-    ["A <!--vantor-title: The best of all titles-->", "B<!--vantor-title: No-->"],
-    "A B",
+    ["A<!--vantor-title: The best of all titles-->", "B", "<!--vantor-title: No-->", "C"],
+    "A\nB\nC\n",
     "The best of all",
   ],
-  ["an unfinished title", ["A<!--vantor-title: Half"], "A", "one two three four"],
+  ["an unfinished title", ["A<!--vantor-title: Half"], "A\n", "one two three four"],
   [
     "no line that may hold a secret",
     ["One", "My PassWord is x"],

@@ -3,7 +3,7 @@ import {
   boundedConversationPreview,
   conversationTitleMetadata,
   shortChatTitle,
-  visibleAssistantText,
+  visibleAssistantLines,
 } from "../../common/chat-title";
 import type { ConversationTurn, TurnOutcome } from "../../common/conversations";
 import { durableConversationText, MAX_TURN_LENGTH } from "../../common/durable-text";
@@ -92,10 +92,12 @@ export function appendAssistant(
     if (safe === "" && !hasReply) continue;
     hasReply = true;
     title ??= conversationTitleMetadata(safe);
-    if (length > MAX_TURN_LENGTH) continue;
-    const piece = visibleAssistantText(`${safe}\n`);
-    pieces.push(piece);
-    length += piece.length;
+    const shown = visibleAssistantLines(safe);
+    // A line that only proposes a title is none. Others end where they did, or the next would join.
+    const isMarker = shown === "" && safe !== "";
+    if (isMarker || length > MAX_TURN_LENGTH) continue;
+    pieces.push(`${shown}\n`);
+    length += shown.length + 1;
   }
   if (pieces.length === 1 && title === null) return conversation;
 
