@@ -116,6 +116,13 @@ test.each([
   expect(await tree.saveConversationPlan(conversation, [])).toEqual({ ok: false, reason });
 });
 
+test("saves a plan whose name is longer than a file's may be", async () => {
+  const { tree, projectId } = await openTree();
+  const text = `---\nname: ${"Fix the login ".repeat(20)}\n---\n\n1. Add a test`;
+  const conversation = newConversation("", 0, { projectId, turns: [{ role: "assistant", text }] });
+  expect(await tree.saveConversationPlan(conversation, [])).toMatchObject({ ok: true });
+});
+
 test("moves a plan beside one of the same name, and nothing out of the tree", async () => {
   const { tree } = await openTree();
   plant(tree.root, ["plans/draft/a.plan.md", "plans/in_queue/A.plan.md", "../settings.md"]);

@@ -183,8 +183,12 @@ export function planFilenameFromMarkdown(markdown: string, nowSeconds: number): 
   return stem ? `${stem}.plan.md` : `plan-${nowSeconds}.plan.md`;
 }
 
+/** Disks take 255 characters, of which numbers, endings and temporary files need some. */
+const MAX_STEM_LENGTH = 160;
+
 function sanitizePlanStem(text: string) {
-  return text.replaceAll(" ", "_").replace(/[^A-Za-z0-9._-]/g, "");
+  const plain = text.replaceAll(" ", "_").replace(/[^A-Za-z0-9._-]/g, "");
+  return plain.slice(0, MAX_STEM_LENGTH);
 }
 
 /** What the agent said last, sub-agents' reports included. */
