@@ -67,6 +67,19 @@ test.each<[string, AgentStep[], string]>([
   expect(text).toContain(`Implement the approved plan at @"${stage.userDataRoot}/.vantor/plans`);
 });
 
+test("a plan leaves the attached files to the message that the user is writing", async () => {
+  const stage = await openWithPlan();
+  const committed: string[] = [];
+  stage.inputs.attachments = {
+    preview: async (_id, text) => ({ text: `${text} With files`, error: null }),
+    commit: (message) => void committed.push(message),
+    move: async () => undefined,
+    readRoots: async () => [],
+  };
+  await stage.host.buildPlan();
+  expect(committed).toEqual([expect.not.stringContaining("With files")]);
+});
+
 test("a cancelled plan waits in the queue again", async () => {
   const stage = await openWithPlan();
   agentWill(stage, { hang: true });

@@ -64,7 +64,9 @@ export function createTurnStart(parts: TurnStartParts) {
     place: { conversationId: string },
   ): Promise<AcceptedMessage | undefined> {
     const asked = place.conversationId;
-    let text = await withAttachments(asked, typedText);
+    // The files are for the message that the user is still writing, not for a plan.
+    const withFiles = async (id: string) => (plan ? typedText : withAttachments(id, typedText));
+    let text = await withFiles(asked);
     const verdict = await safeguard.pass(
       { conversationId: asked, mode, text, typedText },
       continueHeld,
@@ -79,7 +81,7 @@ export function createTurnStart(parts: TurnStartParts) {
     const next = providerToMoveTo(input.providers, launch, ledger.providerId(asked));
     if (next) {
       place.conversationId = await moveTo(next, asked, project);
-      text = await withAttachments(place.conversationId, typedText);
+      text = await withFiles(place.conversationId);
     }
     const { conversationId } = place;
     if (plan) {
