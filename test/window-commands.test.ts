@@ -100,8 +100,9 @@ test("opens and closes a file with the keys that the menu shows", async () => {
 
 test("changes what the centre shows", async () => {
   const { page } = app;
+  await page.keyboard.press("Control+Shift+P");
   await page.keyboard.press("Control+Shift+K");
-  expect(await shown(...CENTERS, "settings-security")).toEqual([
+  expect(await shown("command-palette", ...CENTERS, "settings-security")).toEqual([
     "settings-region",
     "settings-security",
   ]);

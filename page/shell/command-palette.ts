@@ -24,10 +24,16 @@ export interface PickerRequest {
 }
 
 let openPicker: ((request: PickerRequest) => Promise<void>) | undefined;
+let closePicker: (() => void) | undefined;
 
 /** Ends when the dialog closes. Asked while it is open, it only closes. */
 export async function askCommandPicker(request: PickerRequest): Promise<void> {
   await openPicker?.(request);
+}
+
+/** For what is asked for past it: nobody would see it behind the dialog. */
+export function closeCommandPicker(): void {
+  closePicker?.();
 }
 
 export function askCommandPalette(
@@ -103,6 +109,7 @@ export function installCommandPalette(elements: CommandPaletteElements): void {
     event.preventDefault();
   });
 
+  closePicker = () => question.close();
   openPicker = async (request) => {
     if (question.isOpen()) {
       question.close();

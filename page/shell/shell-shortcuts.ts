@@ -1,3 +1,4 @@
+import { closeCommandPicker } from "./command-palette";
 import { editorMenuBatchEnabled } from "./editor-menu";
 import { matchMenuAccelerator } from "./keyboard-shortcuts";
 import type { ShellEditor } from "./shell-commands";
@@ -38,6 +39,9 @@ export function bindShellShortcuts(editor: ShellEditor, runCommand: (command: st
     );
     if (!found) return;
     event.preventDefault();
-    runCommand(found[1]);
+    const [, command] = found;
+    // The palette shows these keys, and its own closes it.
+    if (command !== "command-palette") closeCommandPicker();
+    runCommand(command);
   });
 }
