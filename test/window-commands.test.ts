@@ -55,13 +55,22 @@ test("walks through the menus with the arrow keys", async () => {
 
 test("gives the keyboard back to what had it when the menu opened", async () => {
   const { page } = app;
+  const focused = () => page.evaluate(() => document.activeElement?.id);
   const wrapWords = async () => {
     await page.click("[data-menu-button=view]");
     await page.click("[data-command=word-wrap]");
-    return page.evaluate(() => document.activeElement?.id);
+    return focused();
   };
   await page.focus("#agent-prompt");
   expect(await wrapWords()).toBe("agent-prompt");
+  await page.click("[data-menu-button=view]");
+  await page.click("[data-menu-button=view]");
+  expect(await focused()).toBe("agent-prompt");
+  await page.click("[data-menu-button=view]");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  expect(await focused()).toBe("agent-prompt");
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   expect(await wrapWords()).toBe("");
 });

@@ -23,7 +23,7 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   const itemFor = (command: string) => items.find((item) => item.dataset.command === command);
   const popupOf = ({ dataset }: HTMLElement) =>
     bar.querySelector<HTMLElement>(`[data-menu="${dataset.menuButton}"]`);
-  /** Has the keyboard again when the command begins: the menu that took it is gone. */
+  /** Has the keyboard again when the menu that took it is gone. */
   let cameFrom: HTMLElement | undefined;
   /** Whoever clicks on it next meant to open it. */
   let openedByPointer: HTMLElement | undefined;
@@ -116,12 +116,18 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     event.preventDefault();
   }
 
-  bar.addEventListener("click", ({ target }) => {
+  bar.addEventListener("click", ({ target, detail }) => {
     const clicked = (target as HTMLElement).closest("button");
     if (!clicked) return;
-    if (!buttons.includes(clicked)) choose(clicked);
-    else if (clicked === openButton() && clicked !== openedByPointer) close();
-    else open(clicked);
+    if (!buttons.includes(clicked)) {
+      choose(clicked);
+    } else if (clicked === openButton() && clicked !== openedByPointer) {
+      close();
+      const isByMouse = detail > 0;
+      if (isByMouse) cameFrom?.focus();
+    } else {
+      open(clicked);
+    }
     openedByPointer = undefined;
   });
   for (const button of buttons) {
@@ -148,9 +154,12 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   document.addEventListener(
     "keydown",
     (event) => {
+      if (event.key !== "Escape") return;
       const opened = openButton();
-      if (event.key !== "Escape" || !opened) return;
-      if (bar.contains(document.activeElement)) opened.focus();
+      const focused = document.activeElement;
+      // One step back: from an item to its menu, from a menu to what is outside.
+      if (buttons.some((button) => button === focused)) cameFrom?.focus();
+      else if (bar.contains(focused)) opened?.focus();
       close();
     },
     { capture: true },
