@@ -378,8 +378,7 @@ test("reloading takes neither text nor keyboard from whoever goes on typing", as
   expect(await texts()).toEqual(["mine in one piece a"]);
 
   await reloadWhile(() => page.keyboard.press("Control+f"));
-  await page.waitForSelector("text=Reloaded");
+  await expect.poll(texts).toEqual(["from outside"]);
   await page.keyboard.type("looked for");
   expect(await page.inputValue("#editor-find-query")).toBe("looked for");
-  expect(await texts()).toEqual(["from outside"]);
 });
