@@ -170,6 +170,12 @@ test("a project's README tells nothing about files outside of the project", asyn
   expect(await summary("app/docs/about.md")).toBe("Counts things.");
 });
 
+test("a project's README of nothing but blanks holds nothing up", async () => {
+  const folder = temporaryFolder();
+  plant(folder, { "README.md": `Counts${" ".repeat(600_000)}things.` });
+  expect((await scanProject(folder)).summary).toMatch(/^Counts +\.\.\.$/);
+});
+
 test("a link in the tree brings no other file of the user into it", async () => {
   const { folder, project, tree } = await openTree();
   plant(folder, { "private.txt": "Private words" });

@@ -51,6 +51,12 @@ test("a plan between remarks is stored alone, with its project and status", () =
   );
 });
 
+test("blank lines without end in a plan hold nothing up", () => {
+  const document = `---\nname: x\n---\n${"\n".repeat(400_000)}${STEPS}`;
+  const plan = normalizePlanMarkdown(`\`\`\`md\n${document}\n\n\`\`\``, "", "draft");
+  expect(plan.endsWith(`\n${STEPS}\n`)).toBe(true);
+});
+
 test("a status line keeps its line break", () => {
   const before = '---\r\nstatus: "draft"\r\nname: x\r\n---\r\nText';
   const after = applyPlanStatusYaml(before, "in_queue");

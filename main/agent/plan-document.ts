@@ -173,7 +173,7 @@ function unfencedDocument(text: string) {
   if (!fence) return text;
   const document = text.slice(fence.index + fence[0].length);
   const end = [...document.matchAll(/^```\r?$/gm)].at(-1)?.index ?? 0;
-  return end > 0 ? `${document.slice(0, end).replace(/[\r\n]+$/, "")}\n` : text;
+  return end > 0 ? `${document.slice(0, end).trimEnd()}\n` : text;
 }
 
 export function planFilenameFromMarkdown(markdown: string, nowSeconds: number): string {

@@ -143,7 +143,7 @@ function extensionOf(fileName: string) {
 async function readmeSummary(projectRoot: string): Promise<string> {
   let paragraph = "";
   for (const line of (await readmeOf(projectRoot)).split("\n")) {
-    const text = line.replace(/[\r ]+$/, "");
+    const text = line.trimEnd();
     const isProse = text !== "" && !/^(?:#|!\[|\[!|<|---|```)/.test(text);
     if (isProse) paragraph += paragraph === "" ? text : ` ${text}`;
     else if (paragraph !== "") break;
