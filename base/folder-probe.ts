@@ -32,7 +32,7 @@ const MAX_LINKS = 40;
  * what they share is looked at once. The folder's own path holds no links.
  */
 export function createLinkProbe(folder: string): (path: string) => Promise<void> {
-  const mountPoints = readMountPoints("/proc/self/mountinfo");
+  const mountPoints = readMountPoints();
   const askOnce = remembered(askDisk);
   const linkTarget = remembered(async (path) => {
     const stats = await lstat(path).catch(() => undefined);
@@ -62,7 +62,7 @@ export function createLinkProbe(folder: string): (path: string) => Promise<void>
  */
 export async function silentFoldersBelow(folder: string): Promise<ReadonlySet<string>> {
   const inside = folder.replace(/\/?$/, "/");
-  const disks = (await readMountPoints("/proc/self/mountinfo")).filter(
+  const disks = (await readMountPoints()).filter(
     (point) => point.startsWith(inside) && point !== inside,
   );
   const silent = disks.map((disk) =>
@@ -111,7 +111,7 @@ function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
 
 /** Only Linux tells where disks are mounted. Elsewhere each folder is asked for itself. */
 async function mountPointOf(path: string): Promise<string> {
-  return mountPointAbove(path, await readMountPoints("/proc/self/mountinfo"));
+  return mountPointAbove(path, await readMountPoints());
 }
 
 function mountPointAbove(path: string, mountPoints: readonly string[]): string {
@@ -123,10 +123,21 @@ function mountPointAbove(path: string, mountPoints: readonly string[]): string {
   return deepest || path;
 }
 
-const readMountPoints = oneAtATime(async (table) => {
-  const mounts = await readFile(table, "utf8").catch(() => "");
-  return mounts.split("\n").map((line) => {
-    const [, , , , point = ""] = line.split(" ", 5);
-    return point.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8)));
-  });
-}, TIMEOUT_MS);
+let reading: Promise<string[]> | undefined;
+
+/**
+ * Callers at the same time share one reading. It never fails, and waits only while all threads are
+ * busy: a disk that is slow to wake up is no reason to give up what comes after it.
+ */
+function readMountPoints(): Promise<string[]> {
+  reading ??= readFile("/proc/self/mountinfo", "utf8")
+    .catch(() => "")
+    .then((mounts) => {
+      reading = undefined;
+      return mounts.split("\n").map((line) => {
+        const [, , , , point = ""] = line.split(" ", 5);
+        return point.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8)));
+      });
+    });
+  return reading;
+}
