@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
@@ -199,6 +199,9 @@ test("stores that can't be read are kept aside, and defaults take their place", 
   };
   await mkdir(userData, { recursive: true });
   for (const [name, text] of Object.entries(broken)) writeFileSync(join(userData, name), text);
+  const preferences = join(userData, "browser/Default/Preferences");
+  await mkdir(dirname(preferences), { recursive: true });
+  writeFileSync(preferences, "");
 
   const app = await startApp({ home });
   expect(await app.page.evaluate(() => vantor.settings.get())).toMatchObject({ theme: "system" });
@@ -207,6 +210,9 @@ test("stores that can't be read are kept aside, and defaults take their place", 
     expect(readFileSync(join(userData, `${name}.bad`), "utf8")).toBe(text);
   }
   await app.stop();
+  // Else it would offer to store the keyring's passphrase.
+  const stored = JSON.parse(readFileSync(preferences, "utf8"));
+  expect(stored.credentials_enable_service).toBe(false);
   const later = await startApp({ home });
   expect(await later.page.evaluate(() => vantor.settings.get())).toMatchObject({ theme: "light" });
   await later.stop();
