@@ -245,6 +245,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       for (const listener of [...listeners.pageDestroyed, ...listeners.closed]) listener();
     },
   };
-  started.catch(() => window.closed());
+  started.catch(() => {
+    window.closed();
+    void close();
+  });
   return window;
 }

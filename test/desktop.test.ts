@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -19,14 +19,18 @@ let browser: Browser;
 let window: DesktopWindow;
 let page: Page;
 const onLastWindowClosed = vi.fn();
+/** The build's folders, of which a test can take one away. */
+const built = mkdtempSync(join(tmpdir(), "v-"));
+const linkBuilt = (name: string) => symlinkSync(join(outFolder, name), join(built, name));
 
 const OPTIONS = { title: "Vantor", width: 1200, height: 760, minWidth: 960, minHeight: 640 };
 
 beforeAll(async () => {
+  for (const name of ["injected", "page"]) linkBuilt(name);
   const profileFolder = join(mkdtempSync(join(tmpdir(), "v-")), "browser");
   desktop = createBrowserDesktop({
     profileFolder,
-    outFolder,
+    outFolder: built,
     async answer(channel, payload, sender) {
       senders.push(sender);
       if (channel === "vantor:settings:patch") throw new Error("Rejected settings patch");
@@ -199,6 +203,13 @@ test("windows that open together don't take each other's page", async () => {
   const opened = await Promise.all([desktop.openWindow(OPTIONS), desktop.openWindow(OPTIONS)]);
   expect(new Set(desktop.windows().map(({ pageId }) => pageId)).size).toBe(3);
   await Promise.all(opened.map((each) => each.close()));
+  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]), 15_000);
+});
+
+test("a window whose page can't be loaded does not stay", async () => {
+  rmSync(join(built, "page"));
+  await expect(desktop.openWindow(OPTIONS)).rejects.toThrow("can't be loaded");
+  linkBuilt("page");
   await vi.waitFor(() => expect(desktop.windows()).toEqual([window]), 15_000);
 });
 
