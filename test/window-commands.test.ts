@@ -1,11 +1,19 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { assembleMarkup } from "../scripts/build.mjs";
 import { type App, startApp } from "./app";
 import { openStage } from "./stage";
+import { temporaryFolder } from "./temporary-folder";
 
 let app: App;
+const home = temporaryFolder(afterAll);
 beforeAll(async () => {
-  app = await startApp();
+  const id = "a0000000-0000-4000-8000-000000000000";
+  const roots = [{ id, path: join(home, "app"), visible: true }];
+  for (const folder of ["app", "Vantor Dev"]) mkdirSync(join(home, folder));
+  writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));
+  app = await startApp({ home });
   await app.page.setViewportSize({ width: 1920, height: 900 });
 });
 afterAll(() => app.stop());
@@ -127,6 +135,31 @@ test("changes what the centre shows", async () => {
   expect(await shown(...CENTERS)).toEqual(["estate-region"]);
   await page.click("#estate-back");
   expect(await shown(...CENTERS)).toEqual(["editor-region"]);
+});
+
+test("brings on screen what a command is about", async () => {
+  const { page } = app;
+  const choose = async (command: string) => {
+    await page.keyboard.press("Control+Shift+P");
+    await page.keyboard.type(command);
+    await page.keyboard.press("Enter");
+  };
+  await choose("Focus Editor");
+  await choose("Show Source Control");
+  expect(await shown("git-refresh", "chats-column")).toHaveLength(2);
+  await page.click("#git-back");
+  await choose("Focus Editor");
+  await page.click("#title-chats");
+  expect(await shown("tree", "chats-column")).toHaveLength(2);
+
+  await page.click("#agent-view-jobs");
+  await choose("Toggle Agent Chat");
+  await choose("New Chat");
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  await expect.poll(focused).toBe("agent-prompt");
+  await page.click("#agent-view-jobs");
+  await page.click("#chats-list button");
+  expect(await shown("agent-prompt")).toHaveLength(1);
 });
 
 test("gives the keyboard to the text when what had it is hidden", async () => {

@@ -144,7 +144,10 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   });
   const list = mountChatList(panel, parts.chatList, {
     ...{ filter, rail },
-    open: chats.open,
+    open(chat) {
+      hooks.revealComposer();
+      return chats.open(chat);
+    },
     remove: chats.remove,
   });
   const projects = mountChatProjects(parts.chatProjects, filter, redraw);
@@ -182,6 +185,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   parts.safeguard.cancel.addEventListener("click", heldTurns.drop);
   parts.safeguard.proceed.addEventListener("click", submission.continueHeld);
   parts.newChat.addEventListener("click", async () => {
+    hooks.revealComposer();
     await chats.createNew();
     composer.focus();
   });
@@ -225,7 +229,10 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,
-    insertFileMention: composer.insertFileMention,
+    insertFileMention(relativePath: string) {
+      hooks.revealComposer();
+      composer.insertFileMention(relativePath);
+    },
     /** False when the review's chat can't take it now. */
     async insertTerminalReview(review: TerminalReviewDraft): Promise<boolean> {
       hooks.revealComposer();

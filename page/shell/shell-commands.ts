@@ -124,7 +124,11 @@ export function createShellCommands(shell: ShellActions, editor: ShellEditor, ho
     "search-project": shell.focusSearchRail,
     "source-control": shell.showGitRail,
     "toggle-agent": () => toggle("agentVisible") && shell.focus("agent-prompt"),
-    "toggle-chats": () => toggle("chatsVisible"),
+    "toggle-chats"() {
+      // Focus mode hides them: who asks for them there wants to see them.
+      if (!shell.layout().focusEditor) toggle("chatsVisible");
+      else shell.update({ focusEditor: false, chatsVisible: true });
+    },
     "focus-editor": () => toggle("focusEditor") && shell.focus("editor-host"),
     "toggle-sidebar": () => shell.update({ sidebarVisible: !shell.layout().sidebarVisible }),
     "toggle-bottom": () => shell.update({ bottomVisible: !shell.layout().bottomVisible }),

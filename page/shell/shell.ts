@@ -59,7 +59,7 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
 
   function showRail(rail: "files" | "search" | "git") {
     center.leaveMemory();
-    layout.update({ rail, sidebarVisible: true });
+    layout.update({ rail, sidebarVisible: true, focusEditor: false });
   }
 
   function toggleFileExplorer() {
