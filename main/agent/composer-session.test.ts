@@ -258,3 +258,22 @@ test("the agent of another provider can read what was attached for the first one
   expect(readFileSync(path, "utf8")).toBe("text");
   expect(composer.list()).toEqual([]);
 });
+
+test("files follow a new chat into the project that its first message goes to", async () => {
+  const stage = await openAgentHost({ projects: ["app", "web"] });
+  const { composer, file, place } = openComposer({
+    userDataRoot: stage.userDataRoot,
+    focusedConversation: () => stage.host.status().conversationId,
+  });
+  stage.inputs.attachments = composer;
+  const [app, web] = (await stage.projectRoots.loadProjects()).map(({ id }) => id);
+  place.project = app ?? "";
+  await composer.drop({ paths: [file("a.txt")] });
+  await stage.projectRoots.setProjectPrimary(web ?? "");
+  const { conversationId } = await stage.host.send({ mode: "ask", text: "Read this" });
+  expect(stage.agent.turns[0]?.permission).toMatchObject({
+    readOnlyRoots: await composer.readRoots(conversationId, web ?? ""),
+  });
+  place.project = web ?? "";
+  expect(await composer.drop({ paths: [file("b.txt")] })).toHaveLength(1);
+});

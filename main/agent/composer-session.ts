@@ -234,6 +234,16 @@ export function createComposerSession(input: ComposerInput) {
       }
     },
 
+    /**
+     * The first message makes the conversation belong to this project, which need not be the one
+     * that was open when the files were added.
+     */
+    async joinProject(conversationId: string, projectId: string): Promise<void> {
+      const owner = { conversationId, projectId };
+      if (!(await store.changeProject(owner, (id) => staged.has(id)))) return;
+      for (const each of stagedFor(conversationId)) staged.set(each.id, { ...each, projectId });
+    },
+
     readRoots: store.readRoots,
   };
 }

@@ -66,6 +66,7 @@ export function createAgentServices(services: Services): AgentServices {
         preview: (...message) => requireComposer().preview(...message),
         commit: (message) => requireComposer().commit(message),
         move: (...ids) => requireComposer().move(...ids),
+        joinProject: (...ids) => requireComposer().joinProject(...ids),
         readRoots: (...ids) => requireComposer().readRoots(...ids),
       },
       safeguardTurn: (text) => services.requireSecurity().turn(text),
