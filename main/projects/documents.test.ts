@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import {
   chmodSync,
-  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -10,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { open as openFile } from "node:fs/promises";
+import { type FileHandle, open as openFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -78,39 +77,36 @@ test("saves byte for byte what was opened but for the edit, and keeps the mode",
   expect(await open("run.sh")).toMatchObject(saved);
 });
 
+/** Stands in for a system call on open files. */
+async function onOpenFiles<K extends "chmod" | "chown">(name: K, call: FileHandle[K]) {
+  const file = await openFile(import.meta.filename);
+  await file.close();
+  const replaced = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, name);
+  replaced.mockImplementation(call as never);
+  onTestFinished(() => void replaced.mockRestore());
+  return replaced;
+}
+
 test("saves where no modes can be set", async () => {
   const { root, open, save, read } = setUp({ "a.txt": "one" });
   // What every new file has there.
   chmodSync(join(root, "a.txt"), 0o600);
-  const file = await openFile(join(root, "a.txt"));
-  await file.close();
-  const refused = vi.spyOn(Object.getPrototypeOf(file), "chmod").mockRejectedValue(new Error());
-  onTestFinished(() => refused.mockRestore());
+  await onOpenFiles("chmod", () => Promise.reject(new Error()));
   await save("a.txt", await open("a.txt"), "two");
   expect(read("a.txt").toString()).toBe("two");
 });
 
-// Only root can play two users.
-test.runIf(process.getuid?.() === 0)("leaves a shared file to its group", async () => {
-  const [owner, other, group] = [1001, 1002, 2000];
+test("leaves a shared file to its group", async () => {
   const { root, open, save, read } = setUp({ "a.txt": "one" });
-  chownSync(root, owner, group);
-  chmodSync(root, 0o770);
-  chownSync(join(root, "a.txt"), owner, group);
-  chmodSync(join(root, "a.txt"), 0o660);
-  const [groups, ownGroup] = [process.getgroups?.() ?? [], process.getegid?.() ?? 0];
-  process.setgroups?.([group]);
-  process.setegid?.(other);
-  process.seteuid?.(other);
-  try {
-    await save("a.txt", await open("a.txt"), "two");
-  } finally {
-    process.seteuid?.(0);
-    process.setegid?.(ownGroup);
-    process.setgroups?.(groups);
-  }
+  const { gid } = statSync(join(root, "a.txt"));
+  const sameUser = -1;
+  // Only root may give files away.
+  const chown = await onOpenFiles("chown", async (owner) => {
+    if (owner !== sameUser) throw new Error();
+  });
+  await save("a.txt", await open("a.txt"), "two");
   expect(read("a.txt").toString()).toBe("two");
-  expect(statSync(join(root, "a.txt"))).toMatchObject({ uid: other, gid: group });
+  expect(chown).toHaveBeenLastCalledWith(sameUser, gid);
 });
 
 test.each([
