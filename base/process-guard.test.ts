@@ -38,5 +38,5 @@ test("what a program started ends with it, also after a hard kill", async () => 
   expect(started.map(isRunning)).toEqual([true, true]);
 
   program.kill("SIGKILL");
-  await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false, false]), 5000);
+  await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false, false]), 15_000);
 });

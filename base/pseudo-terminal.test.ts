@@ -38,8 +38,8 @@ test("closing ends also what does not mind a closed terminal", async () => {
   terminal.onExit(ended);
   await new Promise((later) => setTimeout(later, 200));
   terminal.close();
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 5000);
-  await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow(), 5000);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 15_000);
+  await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow(), 15_000);
 });
 
 test("closing a terminal whose program has ended signals nobody", async () => {

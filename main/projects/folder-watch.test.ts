@@ -35,7 +35,7 @@ async function watchApp(prepare: (app: string) => void = () => undefined) {
   onTestFinished(() => watch.dispose());
   await watch.sync();
   const sees = (...events: string[]) =>
-    expect.poll(() => reported, { timeout: 5000 }).toEqual(expect.arrayContaining(events));
+    expect.poll(() => reported).toEqual(expect.arrayContaining(events));
   // The folders below are watched a moment later.
   mkdirSync(join(app, "ready/deep"), { recursive: true });
   await sees("rename ready/deep");
@@ -93,11 +93,11 @@ test("reports every file of a checkout", async () => {
   });
   execFileSync("git", ["switch", "full"], { cwd: app, stdio: "ignore" });
   const missing = () => names.filter((name) => !reported.includes(`rename ${name}`));
-  await expect.poll(missing, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(missing).toEqual([]);
   reported.splice(0);
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
   const left = () => names.filter((name) => !reported.includes(`remove ${name}`));
-  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(left).toEqual([]);
 }, 30_000);
 
 test("tells when the folder itself is gone and when it is back", async () => {

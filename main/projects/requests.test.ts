@@ -167,11 +167,9 @@ test("folders inside a project follow also what the window did to the project", 
     ...{ rootId, parentRelativePath: "docs/api", name: "new.md", directory: false },
   });
   const told = ["vantor:knowledge:changed", { sourceIds: [id] }];
-  await expect.poll(() => received[1], { timeout: 5000 }).toContainEqual(told);
+  await expect.poll(() => received[1]).toContainEqual(told);
   const change = { rootId: inner.id, kind: "rename", relativePath: "new.md" };
-  await expect
-    .poll(() => JSON.stringify(received[1]), { timeout: 5000 })
-    .toContain(JSON.stringify(change));
+  await expect.poll(() => JSON.stringify(received[1])).toContain(JSON.stringify(change));
 });
 
 test("the chosen project keeps the focus until it is hidden or another one becomes primary", async () => {
