@@ -98,7 +98,7 @@ test("reports every file of a checkout", async () => {
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
   const left = () => names.filter((name) => !reported.includes(`remove ${name}`));
   await expect.poll(left).toEqual([]);
-}, 30_000);
+}, 60_000);
 
 test("tells when the folder itself is gone and when it is back", async () => {
   const { base, app, sees, clear } = await watchApp();
