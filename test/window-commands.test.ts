@@ -183,12 +183,13 @@ test.each([
   ["Undo", ""],
   ["Find…", "a"],
   ["Go to Line…", "a"],
+  ["Split Editor Right", "a"],
 ])("shows the text that %s acts on", async (item, text) => {
   const { page } = app;
   await page.keyboard.press("Control+n");
   await page.keyboard.type("a");
   await page.click("#title-settings");
-  await page.click("[data-menu-button=edit]");
+  await page.click(`[data-menu-button=${item.startsWith("Split") ? "view" : "edit"}]`);
   await page.click(`#app-menu >> text=${item}`);
   await page.waitForSelector("#editor-region", { state: "visible" });
   expect((await page.innerText(".cm-content")).trim()).toBe(text);

@@ -19,6 +19,7 @@ export function createSplitCommands(area: EditorArea) {
     if (state) {
       area.setSplit(state);
       area.show();
+      area.hooks.onFocus();
     }
     status.setFeedback(message);
   }
