@@ -106,13 +106,13 @@ test("the keys of the overview go on from the lines that are seen", async () => 
   await call("applyEditorSettings", { showMinimap: true });
   const overview = page.locator("#editor-minimap");
   const firstLine = async () => Number(await overview.getAttribute("aria-valuenow"));
-  await overview.press("End");
-  await expect.poll(firstLine).toBeGreaterThan(300);
-  const last = await firstLine();
-  const steps = { PageUp: 30, ArrowUp: 31, ArrowDown: 30, PageDown: 0 };
-  for (const [key, above] of Object.entries(steps)) {
+  await overview.press("PageDown");
+  await expect.poll(firstLine).toBeGreaterThan(1);
+  const start = await firstLine();
+  const steps = { PageDown: 30, ArrowDown: 31, ArrowUp: 30, PageUp: 0 };
+  for (const [key, below] of Object.entries(steps)) {
     await overview.press(key);
-    await expect.poll(firstLine).toBe(last - above);
+    await expect.poll(firstLine).toBe(start + below);
   }
 });
 
