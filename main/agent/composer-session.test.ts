@@ -21,7 +21,7 @@ const PICTURE = { create: { width: 2560, height: 10, channels: 3, background: "r
 function openComposer(more: Partial<ComposerInput> = {}) {
   const folder = temporaryFolder();
   const userDataRoot = join(folder, "data");
-  const place = { conversation: "chat", project: "app" };
+  const place = { conversation: "chat", project: "app", bound: true };
   const picked: string[] = [];
   const composer = createComposerSession({
     userDataRoot,
@@ -31,7 +31,10 @@ function openComposer(more: Partial<ComposerInput> = {}) {
       focusedWindow: () => undefined,
       windows: () => [],
     },
-    focusedProject: async () => ({ id: place.project, name: "App", path: join(folder, "app") }),
+    focusedProject: async () => ({
+      ...{ id: place.project, name: "App", path: join(folder, "app") },
+      bound: place.bound,
+    }),
     focusedConversation: () => place.conversation,
     vaultFile: join(folder, "vault"),
     listSecrets: async () => [],
@@ -260,20 +263,22 @@ test("the agent of another provider can read what was attached for the first one
 });
 
 test("files follow a new chat into the project that its first message goes to", async () => {
-  const stage = await openAgentHost({ projects: ["app", "web"] });
+  const stage = await openAgentHost({ projects: ["app", "web", "docs"] });
   const { composer, file, place } = openComposer({
     userDataRoot: stage.userDataRoot,
     focusedConversation: () => stage.host.status().conversationId,
   });
   stage.inputs.attachments = composer;
-  const [app, web] = (await stage.projectRoots.loadProjects()).map(({ id }) => id);
-  place.project = app ?? "";
+  const [app = "", web = "", docs = ""] = (await stage.projectRoots.loadProjects()).map(
+    ({ id }) => id,
+  );
+  Object.assign(place, { project: app, bound: false });
   await composer.drop({ paths: [file("a.txt")] });
-  await stage.projectRoots.setProjectPrimary(web ?? "");
+  place.project = web;
+  await composer.drop({ paths: [file("b.txt")] });
+  await stage.projectRoots.setProjectPrimary(docs);
   const { conversationId } = await stage.host.send({ mode: "ask", text: "Read this" });
-  expect(stage.agent.turns[0]?.permission).toMatchObject({
-    readOnlyRoots: await composer.readRoots(conversationId, web ?? ""),
-  });
-  place.project = web ?? "";
-  expect(await composer.drop({ paths: [file("b.txt")] })).toHaveLength(1);
+  const readOnlyRoots = await composer.readRoots(conversationId, docs);
+  expect(readOnlyRoots).toHaveLength(1);
+  expect(stage.agent.turns[0]?.permission).toMatchObject({ readOnlyRoots });
 });

@@ -8,7 +8,11 @@ import type { Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
 import { developmentFixture } from "./agent-launch";
 import { type AppTree, createAppTree } from "./app-tree";
-import { type ComposerSession, createComposerSession } from "./composer-session";
+import {
+  type ComposerSession,
+  type ConversationProject,
+  createComposerSession,
+} from "./composer-session";
 import { createEventFeed } from "./event-feed";
 import { createJobsPublisher } from "./jobs-publisher";
 import { createJobsSession, type JobsStore } from "./jobs-store";
@@ -30,7 +34,7 @@ export interface AgentServices {
   sendAgentEvents(): void;
   emitAgentNotice(conversationId: string, notice: AgentNotice): void;
   /** The project that the open conversation works in. */
-  conversationProjectRoot(): Promise<{ id: string; name: string; path: string } | null>;
+  conversationProjectRoot(): Promise<ConversationProject | null>;
   /** Puts the shared documents in order: after start-up, and when a project was added. */
   reconcileAppVantor(): Promise<void>;
 }
@@ -87,7 +91,8 @@ export function createAgentServices(services: Services): AgentServices {
   async function conversationProjectRoot() {
     const workspace = await requireAgentHost.existing()?.workspace();
     if (!workspace?.available || workspace.rootId === null) return null;
-    return services.projectAccessProject(workspace.rootId).catch(() => null);
+    const project = await services.projectAccessProject(workspace.rootId).catch(() => null);
+    return project && { ...project, bound: workspace.bound };
   }
 
   /** One on a dead network mount would hold up whoever looks into it, and at last all file work. */
