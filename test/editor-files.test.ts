@@ -106,6 +106,17 @@ test("a file that is renamed in the tree keeps its tab, and the next save finds 
   expect(disk("b.txt")).toBe("typed one");
 });
 
+test("a new file is in the tree, also when it is saved once more at once", async () => {
+  const { page, project, status } = await openProject({ "a.txt": "" });
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("a");
+  await page.keyboard.press("Control+s");
+  await chooseInFileDialog(page, project);
+  await expect.poll(status).toContain("Saved");
+  await page.keyboard.press("Control+s");
+  await page.waitForSelector("#tree >> text=Untitled-1");
+});
+
 test("closing the window asks about unsaved text, and waits for a save", async () => {
   const { page, disk, open, process } = await openProject({ "a.txt": "one", "b.txt": "two" });
   const ended = new Promise((resolve) => process.on("exit", resolve));

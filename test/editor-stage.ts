@@ -37,7 +37,7 @@ const MOUNT = `
     onActiveChange: () => undefined,
     onLastClosed: () => { document.body.dataset.lastClosed = ""; },
     onFocus: () => undefined,
-    onSaved: () => undefined,
+    onSaved: () => undefined, onSavedAs: () => undefined,
     onEditorPreference: (patch) => editor.applyEditorSettings(patch),
     onDocumentEdit: () => undefined,
   });

@@ -40,6 +40,8 @@ export interface EditorHooks {
   /** The editor is about to take the keyboard: what hides it has to give way. */
   onFocus(): void;
   onSaved(): void;
+  /** A document has a file of its own now, which may be new. */
+  onSavedAs(file: ProjectFileRef): void;
   onEditorPreference(patch: Partial<EditorPreferences>): void;
   /** Of project documents alone. */
   onDocumentEdit(edit: DocumentEdit): void;

@@ -82,6 +82,7 @@ export function createSaveCommands(area: EditorArea) {
         if (known && known !== tab) return tellProblem(OPEN_ELSEWHERE);
         area.moveDocument(tab, { rootId, relativePath, name });
         tabs.rememberRecent({ rootId, relativePath });
+        hooks.onSavedAs({ rootId, relativePath });
         return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);

@@ -34,6 +34,9 @@ export function wireEditor(
         if (region.hidden) panels.shell?.showEditor();
       },
       onSaved: workspace.scheduleGitRefresh,
+      // When it is saved again at once, the main process takes all of it for known here.
+      onSavedAs: (file) =>
+        void panels.files?.applyFilesystemSync({ changes: [{ kind: "rename", ...file }] }),
       onEditorPreference,
       onDocumentEdit: workspace.noteEdit,
     },
