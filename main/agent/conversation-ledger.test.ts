@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { attachmentPayload, parseUserDisplay } from "../../common/user-display";
+import { privateKeyHeader } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createConversationLedger } from "./conversation-ledger";
 
@@ -43,6 +44,12 @@ test.each<[string, string[], string, string]>([
     "no line that may hold a secret",
     ["One", "My PassWord is x"],
     "One\n[redacted]\n",
+    "one two three four",
+  ],
+  [
+    "nothing of a private key",
+    [privateKeyHeader(), "", "Ab+/".repeat(16), "Ab+/".repeat(16), "Ab==", "```", "Done"],
+    "[redacted]\n\n[redacted]\n[redacted]\n[redacted]\n```\nDone\n",
     "one two three four",
   ],
   ["no control characters", ["a\u001b[31mb\tc\r"], "a [31mb\tc \n", "one two three four"],

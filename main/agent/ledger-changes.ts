@@ -6,7 +6,7 @@ import {
   visibleAssistantLines,
 } from "../../common/chat-title";
 import type { ConversationTurn, TurnOutcome } from "../../common/conversations";
-import { durableConversationText, MAX_TURN_LENGTH } from "../../common/durable-text";
+import { durableConversationText, MAX_TURN_LENGTH, REDACTED } from "../../common/durable-text";
 import { messageForLength, visibleUserText } from "../../common/user-display";
 import {
   type Conversation,
@@ -74,6 +74,15 @@ function hasTitle({ title }: Conversation) {
   return title !== "" && title !== UNTITLED;
 }
 
+/** The lines of a private key don't say what they are, but come behind one that does. */
+function isKeyMaterial(line: string, before: readonly string[]) {
+  const text = line.trim();
+  if (!/^[A-Za-z0-9+/]+=*$/.test(text)) return false;
+  const above = before.slice(-2).join("").trimEnd();
+  // The last one can be short.
+  return above.endsWith(text.length < 40 ? `${REDACTED}\n${REDACTED}` : REDACTED);
+}
+
 /** Adds lines to the reply, or begins one. A title that the agent proposes is taken out of them. */
 export function appendAssistant(
   conversation: Conversation,
@@ -87,7 +96,7 @@ export function appendAssistant(
   let hasReply = last?.role === "assistant";
   let title: string | null = null;
   for (const line of lines) {
-    const safe = durableConversationText(line);
+    const safe = isKeyMaterial(line, pieces) ? REDACTED : durableConversationText(line);
     // Blank lines before a reply say nothing.
     if (safe === "" && !hasReply) continue;
     hasReply = true;
