@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../test/temporary-folder";
 import {
   canonicalExistingOrLexical,
@@ -86,6 +86,11 @@ test("lets a write stay within the writable roots only", () => {
   for (const path of ["link/x", "broken", "devious", "docs/../x", `${outside}/x`, "a\0", " "]) {
     expect([path, allowed("docs/new.txt", path)]).toEqual([path, false]);
   }
+  // A name, which only looks like a drive: from inside the root it would seem to lie there.
+  symlinkSync(outside, join(root, "c:out"));
+  vi.spyOn(process, "cwd").mockReturnValue(join(root, "docs"));
+  expect(allowed("c:out/x")).toBe(false);
+  vi.restoreAllMocks();
   expect(allowed()).toBe(false);
   expect(writesStayWithinRoots(["x"], [], "posix")).toBe(false);
 });

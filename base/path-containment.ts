@@ -112,10 +112,11 @@ export function writesStayWithinRoots(
   return paths.every((path) => {
     const written = writtenPath(path);
     if (written === undefined) return false;
-    return roots.some((root) => {
-      const full = containsAbsolutePath(written) ? written : pathApi(style).join(root, written);
-      return isInsideRoot(root, canonicalExistingOrLexical(full, style), style);
-    });
+    return roots.some((root) =>
+      meantPaths(written, [root], style).every((path) =>
+        isInsideRoot(root, canonicalExistingOrLexical(path, style), style),
+      ),
+    );
   });
 }
 
@@ -127,22 +128,26 @@ export function writesAvoidProtectedRoots(
   style: PathStyle,
 ): boolean {
   if (protectedRoots.length === 0) return true;
-  const api = pathApi(style);
   const forbidden = canonicalRoots(protectedRoots, style);
   if (paths.length === 0 || writableRoots.length === 0 || forbidden.length === 0) return false;
   return paths.every((path) => {
     const written = writtenPath(path);
     if (written === undefined) return false;
-    const candidates = [
-      ...(containsAbsolutePath(written) ? [written] : []),
-      // Outside Windows "a:b" is a name like any other.
-      ...(api.isAbsolute(written) ? [] : writableRoots.map((root) => api.join(root, written))),
-    ];
-    return candidates
-      .map(api.normalize)
+    return meantPaths(written, writableRoots, style)
       .flatMap((candidate) => [candidate, canonicalExistingOrLexical(candidate, style)])
       .every((reached) => !forbidden.some((root) => isInsideRoot(root, reached, style)));
   });
+}
+
+/** Every place that a path to be written may stand for. */
+function meantPaths(written: string, roots: readonly string[], style: PathStyle): string[] {
+  const api = pathApi(style);
+  const paths = [
+    ...(containsAbsolutePath(written) ? [written] : []),
+    // Outside Windows "a:b" is a name like any other.
+    ...(api.isAbsolute(written) ? [] : roots.map((root) => api.join(root, written))),
+  ];
+  return paths.map(api.normalize);
 }
 
 function canonicalRoots(roots: readonly string[], style: PathStyle) {
