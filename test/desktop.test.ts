@@ -167,6 +167,18 @@ test.each([
   expect(stopped).toEqual(meant === "the page" ? [] : keys);
 });
 
+test("Ctrl with the wheel zooms nothing, from the first turn on", async () => {
+  await page.evaluate(() => {
+    const keep = (turned: Event) => Object.assign(globalThis, { turned });
+    addEventListener("wheel", keep, { passive: true, once: true });
+  });
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, 100);
+  await page.keyboard.up("Control");
+  const isStopped = () => (globalThis as unknown as { turned?: Event }).turned?.defaultPrevented;
+  await expect.poll(() => page.evaluate(isStopped)).toBe(true);
+});
+
 test("keys that mean the browser don't reach it from a dialog either", async () => {
   void desktop.openFolder({ title: "Open" });
   await untilDialogOpens();

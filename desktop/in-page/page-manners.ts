@@ -39,6 +39,8 @@ function opensWindow({ ctrlKey, metaKey, shiftKey, target }: MouseEvent) {
 }
 
 for (const [type, react] of reactions) {
+  // The browser waits for no answer to a turn of the wheel unless somebody listens already.
+  addEventListener(type, react, { passive: false });
   // Listeners run in the order in which they were added: adding it anew each time makes it the last.
   addEventListener(
     type,
