@@ -102,7 +102,11 @@ test("attaches what is picked, dropped and pasted", async () => {
   const { main, page, sent } = stage;
   const chip = (label: string) =>
     ({ id: chatId("f"), label, image: false, available: true }) as const;
-  main.answers["vantor:composer:pick"] = () => [chip("picked.txt")];
+  let choose: ((files: unknown) => void) | undefined;
+  main.answers["vantor:composer:pick"] = () =>
+    new Promise((resolve) => {
+      choose = resolve;
+    });
   main.answers["vantor:composer:drop"] = ({ paths }: { paths: string[] }) => {
     main.attachments = paths.map(chip);
     return main.attachments;
@@ -111,8 +115,11 @@ test("attaches what is picked, dropped and pasted", async () => {
     throw new Error("Could not paste image: the clipboard has no image.");
   };
   main.answers["vantor:composer:remove"] = () => [];
-  await page.click("#agent-attach");
+  await page.dblclick("#agent-attach");
+  await expect.poll(() => choose).toBeDefined();
+  choose?.([chip("picked.txt")]);
   await expect.poll(() => stage.look()).toMatchObject({ tiles: ["picked.txt"], canSend: true });
+  expect(sent.filter(({ channel }) => channel === "vantor:composer:pick")).toHaveLength(1);
 
   const hand = (type: string, event: string, name: string) =>
     page.evaluate(

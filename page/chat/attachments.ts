@@ -45,9 +45,14 @@ export function mountAttachments(panel: PanelState, parts: AttachmentParts, redr
     redraw();
   }
 
-  attach.addEventListener("click", () => {
+  let isPicking = false;
+  attach.addEventListener("click", async () => {
+    // A double click asks for one dialog, not for two.
+    if (isPicking) return;
+    isPicking = true;
     setError("");
-    void change(vantor.composer.pick, "Could not attach files.");
+    await change(vantor.composer.pick, "Could not attach files.");
+    isPicking = false;
   });
 
   prompt.addEventListener("paste", (event) => {
