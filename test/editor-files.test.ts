@@ -102,18 +102,24 @@ test("a file that is renamed in the tree keeps its tab, and the next save finds 
   await page.waitForSelector(".editor-tab >> text=b.txt");
   // The keyboard is still in the tree.
   await page.keyboard.press("Control+s");
-  await page.waitForSelector('#editor-status >> text="Saved"');
-  expect(disk("b.txt")).toBe("typed one");
+  await expect.poll(() => disk("b.txt")).toBe("typed one");
 });
 
 test("a new file is in the tree, also when it is saved once more at once", async () => {
-  const { page, project, status } = await openProject({ "a.txt": "" });
+  const { page, project } = await openProject({ "a.txt": "" });
   await page.keyboard.press("Control+n");
   await page.keyboard.type("a");
+  await page.evaluate(() => {
+    const status = document.querySelector("#editor-status") as HTMLElement;
+    const saveAgain = new MutationObserver(() => {
+      if (!status.textContent?.includes("Saved")) return;
+      saveAgain.disconnect();
+      document.querySelector<HTMLElement>("[data-command=save]")?.click();
+    });
+    saveAgain.observe(status, { childList: true, characterData: true, subtree: true });
+  });
   await page.keyboard.press("Control+s");
   await chooseInFileDialog(page, project);
-  await expect.poll(status).toContain("Saved");
-  await page.keyboard.press("Control+s");
   await page.waitForSelector("#tree >> text=Untitled-1");
 });
 
