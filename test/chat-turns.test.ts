@@ -484,6 +484,29 @@ test("an answer that needs no user is sent also while the window is out of sight
     .finally(() => show.evaluate((run) => run()));
 });
 
+test("an answer that needs no user is left to the window that comes first", async () => {
+  const { page, sent } = stage;
+  const question = { id: "q", prompt: "Sure?", choices: ["Yes"] };
+  const block = `\`\`\`vantor-questions\n${JSON.stringify({ questions: [question] })}\n\`\`\``;
+  await sendAndHear("Ask me", ["answer", ...accepted, ["text", block]]);
+  const before = sent.length;
+  const otherWindow = await page.evaluateHandle(
+    (name) =>
+      new Promise<() => void>((granted) => {
+        void navigator.locks.request(name, () => new Promise<void>((end) => granted(end)));
+      }),
+    id,
+  );
+  await stage.hear(id, "status", "Completed");
+  await stage.look();
+  for (const text of ["Turn accepted", "Completed"]) await stage.hear(id, "status", text);
+  await otherWindow.evaluate((end) => end());
+  await sendAndHear("Next", ["answer"]);
+  const messages = () =>
+    sent.slice(before).filter(({ channel }) => channel === "vantor:agent:send");
+  await expect.poll(messages).toMatchObject([{ payload: { text: "Next" } }]);
+});
+
 test("questions are answered in their place, and the form survives a refusal", async () => {
   const { main, page, sent } = stage;
   const ask = (...questions: object[]) =>

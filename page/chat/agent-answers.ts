@@ -16,7 +16,8 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
   const hasStopped = ({ running, statusText }: ChatState) =>
     !running && statusText !== STATUS.working;
 
-  async function sendAnswer(payload: string): Promise<AnswerOutcome> {
+  /** Nothing is sent once another turn has begun: what was asked before it is no longer waited for. */
+  async function sendAnswer(payload: string, begun = panel.current?.begun): Promise<AnswerOutcome> {
     const { current: chat, mode } = panel;
     if (!chat || inFlight.has(chat) || !canSend(panel, payload)) return "skipped";
     inFlight.add(chat);
@@ -25,7 +26,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
       // Messages go to the chat that was opened last, which may be one in another window.
       const status = await vantor.agent.status().catch(() => undefined);
       const isOpen = chat === panel.current && chat.id === status?.conversationId;
-      if (!isOpen || !canSend(panel, payload)) return "skipped";
+      if (!isOpen || chat.begun !== begun || !canSend(panel, payload)) return "skipped";
       return await submission.deliver(chat, { mode, text: payload }, () =>
         vantor.agent.send({ mode, text: payload }),
       );
@@ -45,7 +46,12 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     const payload = buildAnswerPayload(set, new Map());
     if (!canSend(panel, payload)) return;
     answered.add(key);
-    if ((await sendAnswer(payload)) !== "skipped") return;
+    // Every window that shows the chat comes here at the same time, and one answer is enough.
+    const { begun } = chat;
+    const outcome = await navigator.locks.request(chat.id, { ifAvailable: true }, async (lock) =>
+      lock ? sendAnswer(payload, begun) : "skipped",
+    );
+    if (outcome !== "skipped") return;
     // The user works in another window.
     window.addEventListener("focus", () => answered.delete(key), { once: true });
   }
