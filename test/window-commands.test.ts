@@ -79,6 +79,10 @@ test("gives the keyboard back to what had it when the menu opened", async () => 
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
   expect(await focused()).toBe("agent-prompt");
+  await page.click("[data-menu-button=view]");
+  await page.click("[data-command=close-split]", { force: true });
+  await page.keyboard.press("Escape");
+  expect(await focused()).toBe("agent-prompt");
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   expect(await wrapWords()).toBe("");
 });

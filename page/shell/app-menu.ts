@@ -158,8 +158,9 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
       const opened = openButton();
       const focused = document.activeElement;
       // One step back: from an item to its menu, from a menu to what is outside.
-      if (buttons.some((button) => button === focused)) cameFrom?.focus();
-      else if (bar.contains(focused)) opened?.focus();
+      if (items.some((item) => item === focused)) opened?.focus();
+      // Nothing has the keyboard after a click on an item that can't be chosen.
+      else if (opened || bar.contains(focused)) cameFrom?.focus();
       close();
     },
     { capture: true },
