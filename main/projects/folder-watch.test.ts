@@ -14,7 +14,7 @@ import { temporaryFolder } from "../../test/temporary-folder";
 import { createGrantFsWatch } from "./folder-watch";
 
 /** Watches the folder "app" and hands out what is reported about it, newest last. */
-async function watchApp(prepare: (app: string) => void = () => undefined) {
+async function watchApp(prepare: (app: string) => void = () => undefined, rootCheckMs = 50) {
   const base = temporaryFolder();
   const app = join(base, "app");
   mkdirSync(app);
@@ -30,7 +30,7 @@ async function watchApp(prepare: (app: string) => void = () => undefined) {
     },
     onRoot: (_path, kind) => void reported.push(kind),
     debounceMs: 50,
-    rootCheckMs: 50,
+    rootCheckMs,
   });
   onTestFinished(() => watch.dispose());
   await watch.sync();
@@ -110,6 +110,15 @@ test("tells when the folder itself is gone and when it is back", async () => {
   clear();
   appendFileSync(join(app, "new"), "x");
   await sees("change new");
+});
+
+test("tells that the folder is back, also when it was gone between two looks", async () => {
+  const { base, app, watch, sees } = await watchApp(undefined, 60_000);
+  renameSync(app, join(base, "away"));
+  await sees("root-missing");
+  renameSync(join(base, "away"), app);
+  await watch.sync();
+  await sees("root-restored", "rename ");
 });
 
 test("names the page whose own change it was, unless somebody changed the file since", async () => {

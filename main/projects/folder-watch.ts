@@ -24,13 +24,23 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
   const { loadRoots, onChanges, onRoot } = options;
   const { debounceMs = DEFAULT_DEBOUNCE_MS, rootCheckMs = ROOT_CHECK_MS } = options;
   const inTurn = createSerialQueue();
-  const batch = createChangeBatch((changes) => onChanges(changes, granted), debounceMs);
+  const batch = createChangeBatch(report, debounceMs);
   const trees = new Map<string, TreeWatch>();
   /** What stood at each granted path when it was last looked at. */
   const found = new Map<string, string>();
   let granted: GrantedFolders = { projects: [], knowledge: [] };
   let timer: NodeJS.Timeout | undefined;
   let disposed = false;
+
+  function report(changes: BatchedChange[]) {
+    for (const { path, kind } of changes) {
+      // It may be back before the next look at the roots, which would then find nothing new.
+      if (kind !== "remove" || !found.get(path)) continue;
+      found.set(path, MISSING);
+      onRoot(path, "root-missing", granted);
+    }
+    onChanges(changes, granted);
+  }
 
   async function sync() {
     granted = await loadRoots();
@@ -41,10 +51,10 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
   }
 
   async function checkRoot(path: string, repeatMissing = false) {
-    const before = found.get(path);
     // A disk that has to wake up first is not gone.
-    const now = await identify(path).catch(() => before ?? MISSING);
+    const now = await identify(path).catch(() => found.get(path) ?? MISSING);
     if (disposed) return;
+    const before = found.get(path);
     found.set(path, now);
     if (now === MISSING && (before !== MISSING || repeatMissing)) {
       onRoot(path, "root-missing", granted);
