@@ -1,4 +1,5 @@
 import type { AttachmentPreview } from "../../common/composer";
+import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { fileIcon, resolveFileIcon } from "../shell/file-icons";
 import { icon } from "../shell/icons";
@@ -15,7 +16,7 @@ export function attachmentTile(
   onRemove?: () => void,
 ): HTMLElement {
   const { id, label, image } = attachment;
-  const name = label.trim() || "Attached file";
+  const name = showDirectionControls(label.trim()) || "Attached file";
   const isPicture = image && id !== "";
   const tile = isPicture
     ? el(
