@@ -99,7 +99,7 @@ test("replaces no file that another window has just saved there", async () => {
 });
 
 test("offers the folder in which the document lies, and the project for a new one", async () => {
-  const { base, state, open, saveAs } = await setUp();
+  const { base, state, rootId, open, saveAs } = await setUp();
   for (const [name, folder] of [
     ["project/a.txt", join(base, "project")],
     ["b.txt", base],
@@ -107,8 +107,10 @@ test("offers the folder in which the document lies, and the project for a new on
     await saveAs("", await open(name));
     expect(state.shown).toBe(folder);
   }
-  await saveAs("");
-  expect(state.shown).toBe(join(base, "project"));
+  for (const document of [{}, { rootId, relativePath: "gone/too/c.txt" }]) {
+    await saveAs("", document);
+    expect(state.shown).toBe(join(base, "project"));
+  }
 });
 
 test("does not replace the document's own file when that changed meanwhile", async () => {

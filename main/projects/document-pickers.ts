@@ -47,7 +47,7 @@ export function createDocumentPickers(input: DocumentPickersInput) {
     parent?: DesktopWindow,
   ): Promise<DocumentSaveAsResult> {
     const ownPath = await documents.documentPath(request).catch(() => undefined);
-    const folder = ownPath === undefined ? await projectFolder() : dirname(ownPath);
+    const folder = ownPath === undefined ? await projectFolder() : await folderOf(ownPath);
     const path = await desktop.saveFile({
       suggestedName: request.suggestedName,
       ...(folder !== undefined && { folder }),
@@ -65,6 +65,13 @@ export function createDocumentPickers(input: DocumentPickersInput) {
       if (visible && (await existingFolder(path)) !== undefined) return path;
     }
     return undefined;
+  }
+
+  /** Or the nearest one above it that is there: another branch may lack some of them. */
+  async function folderOf(path: string): Promise<string> {
+    const folder = dirname(path);
+    const isThere = folder === path || (await existingFolder(folder)) !== undefined;
+    return isThere ? folder : folderOf(folder);
   }
 
   async function saveDocumentAs(
