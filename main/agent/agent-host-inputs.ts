@@ -111,8 +111,6 @@ export interface AgentHostInputs {
     commit(message: string): void;
     /** The conversation goes on as another one. */
     move(fromId: string, toId: string): Promise<void>;
-    /** The conversation belongs to this project from now on. */
-    joinProject(conversationId: string, projectId: string): Promise<void>;
     readRoots(conversationId: string, projectId: string): Promise<string[]>;
   };
   safeguardTurn?(text: string): SafeguardVerdict | Promise<SafeguardVerdict>;

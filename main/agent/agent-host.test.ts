@@ -264,7 +264,6 @@ test("a chat that takes over from another runs one turn, whoever finds it first"
     preview: async (_: string, text: string) => ({ text, error: null }),
     commit: () => undefined,
     move: () => pause.here(undefined),
-    joinProject: async () => undefined,
     readRoots: async () => [],
   };
   const { host, agent, settled } = await openAgentHost({ inputs: { attachments } });
@@ -288,7 +287,6 @@ test("a chat that can't take over leaves nothing behind", async () => {
     preview: async (_: string, text: string) => ({ text, error: null }),
     commit: () => undefined,
     move: fails,
-    joinProject: async () => undefined,
     readRoots: async () => [],
   };
   const { host, agent, settled } = await openAgentHost({ inputs: { attachments } });

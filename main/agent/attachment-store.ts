@@ -133,23 +133,6 @@ export function createAttachmentStore(userDataRoot: string) {
       await rm(path, { force: true });
     },
 
-    /** Only as long as every file there is new to all agents. True when it was done. */
-    async changeProject(
-      { conversationId, projectId }: AttachmentOwner,
-      isNew: (id: string) => boolean,
-    ): Promise<boolean> {
-      const folder = await folderOf(conversationId);
-      if (!folder) return false;
-      return inTurn(async () => {
-        const manifest = await readManifest(folder);
-        if (!manifest || manifest === "invalid" || manifest.projectId === projectId) return false;
-        if (!Object.keys(manifest.files).every(isNew)) return false;
-        const body = JSON.stringify({ ...manifest, projectId });
-        await writePrivateFileAtomic(join(folder, MANIFEST), body);
-        return true;
-      });
-    },
-
     /** The folder that the agent of a turn may read; none when anything in it is amiss. */
     async readRoots(conversationId: string, projectId: string): Promise<string[]> {
       const copies = await verifiedCopies(conversationId, projectId);

@@ -21,7 +21,7 @@ const PICTURE = { create: { width: 2560, height: 10, channels: 3, background: "r
 function openComposer(more: Partial<ComposerInput> = {}) {
   const folder = temporaryFolder();
   const userDataRoot = join(folder, "data");
-  const place = { conversation: "chat", project: "app", bound: true };
+  const place = { conversation: "chat", project: "app" };
   const picked: string[] = [];
   const composer = createComposerSession({
     userDataRoot,
@@ -31,10 +31,7 @@ function openComposer(more: Partial<ComposerInput> = {}) {
       focusedWindow: () => undefined,
       windows: () => [],
     },
-    focusedProject: async () => ({
-      ...{ id: place.project, name: "App", path: join(folder, "app") },
-      bound: place.bound,
-    }),
+    focusedProject: async () => ({ id: place.project, name: "App", path: join(folder, "app") }),
     focusedConversation: () => place.conversation,
     vaultFile: join(folder, "vault"),
     listSecrets: async () => [],
@@ -260,25 +257,4 @@ test("the agent of another provider can read what was attached for the first one
   expect(path.startsWith(`${readable}/`)).toBe(true);
   expect(readFileSync(path, "utf8")).toBe("text");
   expect(composer.list()).toEqual([]);
-});
-
-test("files follow a new chat into the project that its first message goes to", async () => {
-  const stage = await openAgentHost({ projects: ["app", "web", "docs"] });
-  const { composer, file, place } = openComposer({
-    userDataRoot: stage.userDataRoot,
-    focusedConversation: () => stage.host.status().conversationId,
-  });
-  stage.inputs.attachments = composer;
-  const [app = "", web = "", docs = ""] = (await stage.projectRoots.loadProjects()).map(
-    ({ id }) => id,
-  );
-  Object.assign(place, { project: app, bound: false });
-  await composer.drop({ paths: [file("a.txt")] });
-  place.project = web;
-  await composer.drop({ paths: [file("b.txt")] });
-  await stage.projectRoots.setProjectPrimary(docs);
-  const { conversationId } = await stage.host.send({ mode: "ask", text: "Read this" });
-  const readOnlyRoots = await composer.readRoots(conversationId, docs);
-  expect(readOnlyRoots).toHaveLength(1);
-  expect(stage.agent.turns[0]?.permission).toMatchObject({ readOnlyRoots });
 });

@@ -38,19 +38,11 @@ import { discoverComposerSkills, type SkillRoot } from "./skills";
 const MAX_ATTACHMENTS = 20;
 const TOO_LARGE = "Image attachment exceeds the 10 MiB limit.";
 
-export interface ConversationProject {
-  id: string;
-  name: string;
-  path: string;
-  /** For good. Before its first message a conversation is to go to the primary project. */
-  bound: boolean;
-}
-
 export interface ComposerInput {
   userDataRoot: string;
   desktop: Pick<Desktop, "openFile" | "readClipboardImage" | "focusedWindow" | "windows">;
   /** The project of the open conversation. */
-  focusedProject(): Promise<ConversationProject | null>;
+  focusedProject(): Promise<{ id: string; name: string; path: string } | null>;
   focusedConversation(): string | null;
   /** The keyring's own file must never leave it this way. */
   vaultFile: string;
@@ -85,15 +77,7 @@ export function createComposerSession(input: ComposerInput) {
     const conversationId = focusedConversation();
     const project = await focusedProject();
     if (!project || !conversationId) throw new Error("No project selected");
-    if (!project.bound) await joinProject(conversationId, project.id);
     return { conversationId, projectId: project.id };
-  }
-
-  /** The conversation's new files were added for the project that was the primary one then. */
-  async function joinProject(conversationId: string, projectId: string): Promise<void> {
-    const owner = { conversationId, projectId };
-    if (!(await store.changeProject(owner, (id) => staged.has(id)))) return;
-    for (const each of stagedFor(conversationId)) staged.set(each.id, { ...each, projectId });
   }
 
   async function stageFile(owner: AttachmentOwner, source: string): Promise<void> {
@@ -250,7 +234,6 @@ export function createComposerSession(input: ComposerInput) {
       }
     },
 
-    joinProject,
     readRoots: store.readRoots,
   };
 }

@@ -74,7 +74,6 @@ test("a plan leaves the attached files to the message that the user is writing",
     preview: async (_id, text) => ({ text: `${text} With files`, error: null }),
     commit: (message) => void committed.push(message),
     move: async () => undefined,
-    joinProject: async () => undefined,
     readRoots: async () => [],
   };
   await stage.host.buildPlan();

@@ -8,11 +8,7 @@ import type { Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
 import { developmentFixture } from "./agent-launch";
 import { type AppTree, createAppTree } from "./app-tree";
-import {
-  type ComposerSession,
-  type ConversationProject,
-  createComposerSession,
-} from "./composer-session";
+import { type ComposerSession, createComposerSession } from "./composer-session";
 import { createEventFeed } from "./event-feed";
 import { createJobsPublisher } from "./jobs-publisher";
 import { createJobsSession, type JobsStore } from "./jobs-store";
@@ -34,7 +30,7 @@ export interface AgentServices {
   sendAgentEvents(): void;
   emitAgentNotice(conversationId: string, notice: AgentNotice): void;
   /** The project that the open conversation works in. */
-  conversationProjectRoot(): Promise<ConversationProject | null>;
+  conversationProjectRoot(): Promise<{ id: string; name: string; path: string } | null>;
   /** Puts the shared documents in order: after start-up, and when a project was added. */
   reconcileAppVantor(): Promise<void>;
 }
@@ -70,7 +66,6 @@ export function createAgentServices(services: Services): AgentServices {
         preview: (...message) => requireComposer().preview(...message),
         commit: (message) => requireComposer().commit(message),
         move: (...ids) => requireComposer().move(...ids),
-        joinProject: (...ids) => requireComposer().joinProject(...ids),
         readRoots: (...ids) => requireComposer().readRoots(...ids),
       },
       safeguardTurn: (text) => services.requireSecurity().turn(text),
@@ -91,8 +86,7 @@ export function createAgentServices(services: Services): AgentServices {
   async function conversationProjectRoot() {
     const workspace = await requireAgentHost.existing()?.workspace();
     if (!workspace?.available || workspace.rootId === null) return null;
-    const project = await services.projectAccessProject(workspace.rootId).catch(() => null);
-    return project && { ...project, bound: workspace.bound };
+    return services.projectAccessProject(workspace.rootId).catch(() => null);
   }
 
   /** One on a dead network mount would hold up whoever looks into it, and at last all file work. */

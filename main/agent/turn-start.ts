@@ -77,9 +77,6 @@ export function createTurnStart(parts: TurnStartParts) {
     // Only a plan can come so late: it is moved before its message is sent.
     if (ledger.isDeleted(asked)) throw new Error("That conversation has been deleted.");
     const project = await executionProject(asked);
-    if (project && ledger.projectGrantId(asked) === null) {
-      await input.attachments?.joinProject(asked, project.id);
-    }
     const launch = chooseLaunch(input.fixture?.());
     const next = providerToMoveTo(input.providers, launch, ledger.providerId(asked));
     if (next) {
