@@ -52,6 +52,12 @@ test.each<[string, string[], string, string]>([
     "[redacted]\n\n[redacted]\n[redacted]\n[redacted]\n```\nDone\n",
     "one two three four",
   ],
+  [
+    "nothing of one with a passphrase",
+    [privateKeyHeader(), "Proc-Type: 4,ENCRYPTED", "DEK-Info: DES-CBC,0A", "", "Ab+/".repeat(16)],
+    "[redacted]\n[redacted]\n[redacted]\n\n[redacted]\n",
+    "one two three four",
+  ],
   ["no control characters", ["a\u001b[31mb\tc\r"], "a [31mb\tc \n", "one two three four"],
 ])("keeps of a reply %s", async (_, lines, text, title) => {
   const conversation = await replied(...lines);
