@@ -1,9 +1,15 @@
 import type * as channels from "./channels";
 import type { AgentEvents, AgentRequests } from "./contracts/agent";
+import type { ConnectionRequests } from "./contracts/connections";
 import type { CoreEvents, CoreRequests } from "./contracts/core";
 import type { EditorRequests } from "./contracts/editor";
+import type { GitRequests } from "./contracts/git";
+import type { IntelEvents, IntelRequests } from "./contracts/intel";
+import type { McpRequests } from "./contracts/mcp";
 import type { ProjectEvents, ProjectRequests } from "./contracts/projects";
+import type { ProviderEvents, ProviderRequests } from "./contracts/providers";
 import type { SecurityEvents, SecurityRequests } from "./contracts/security";
+import type { TerminalEvents, TerminalRequests } from "./contracts/terminal";
 
 /**
  * What each channel carries. A request is written as a function from its payload to its answer,
@@ -14,9 +20,22 @@ export interface Requests
     ProjectRequests,
     SecurityRequests,
     AgentRequests,
-    EditorRequests {}
+    EditorRequests,
+    ProviderRequests,
+    GitRequests,
+    TerminalRequests,
+    McpRequests,
+    IntelRequests,
+    ConnectionRequests {}
 
-export interface Events extends CoreEvents, ProjectEvents, SecurityEvents, AgentEvents {}
+export interface Events
+  extends CoreEvents,
+    ProjectEvents,
+    SecurityEvents,
+    AgentEvents,
+    ProviderEvents,
+    TerminalEvents,
+    IntelEvents {}
 
 export type ChannelName = (typeof channels)[keyof typeof channels];
 

@@ -34,3 +34,25 @@ export function isRootId(value: unknown): value is string {
 export function isOneOf<T>(value: unknown, allowed: readonly T[]): value is T {
   return allowed.includes(value as T);
 }
+
+export const isString = (value: unknown): value is string => typeof value === "string";
+
+export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
+
+/** A check for one of a fixed list of values. */
+export const oneOf =
+  <T>(allowed: readonly T[]) =>
+  (value: unknown): value is T =>
+    isOneOf(value, allowed);
+
+/** A check for a text of so many UTF-16 units, without NUL. */
+export const textOf =
+  (shortest: number, longest: number) =>
+  (value: unknown): value is string =>
+    isString(value) && value.length >= shortest && value.length <= longest && !value.includes("\0");
+
+/** A check that lets null through as well. */
+export const orNull =
+  <T>(check: (value: unknown) => value is T) =>
+  (value: unknown): value is T | null =>
+    value === null || check(value);

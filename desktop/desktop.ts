@@ -20,8 +20,11 @@ export interface DesktopWindow {
   readonly focused: boolean;
   /** True for the path of a file that the user has dropped on this window. */
   wasDropped(path: string): boolean;
-  /** One event to this window's page; dropped when the page is gone. */
-  send(channel: string, payload?: unknown): void;
+  /**
+   * One event to this window's page; dropped when the page is gone. Settles when the page has taken
+   * it, or after a second of waiting for a page that hangs.
+   */
+  send(channel: string, payload?: unknown): Promise<void>;
   /** Brings it to the front, also when it was minimised. */
   show(): Promise<void>;
   resize(size: { width: number; height: number }, position: { x: number; y: number }): void;

@@ -2,12 +2,16 @@ import { decodeWire, encodeWire } from "../common/wire-format";
 import type { BrowserSession } from "./browser-connection";
 import type { Sender } from "./desktop";
 
+/** Whoever sends to a page that hangs waits no longer. */
+const HANGING_PAGE_MS = 1000;
+
 export type AnswerRequest = (channel: string, payload: unknown, sender: Sender) => Promise<unknown>;
 
 export interface PageBridge {
   /** True for a path that this page's browser has found for a file in it. */
   wasLocated(path: string): boolean;
-  send(channel: string, payload: unknown): void;
+  /** Settles when the page has taken it, at the latest after a second. */
+  send(channel: string, payload: unknown): Promise<void>;
 }
 
 interface PageContext {
@@ -119,12 +123,20 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
 
   return {
     wasLocated: (path) => located.has(path),
-    send(channel, payload) {
+    async send(channel, payload) {
       const body = encodeWire(payload);
-      for (const context of contexts.values()) {
-        if (context.frameId === mainFrameId && context.inlet)
-          void call(context, "deliver", [channel, body]);
-      }
+      const pages = [...contexts.values()].filter(
+        ({ frameId, inlet }) => frameId === mainFrameId && inlet,
+      );
+      const taken = Promise.all(pages.map((page) => call(page, "deliver", [channel, body])));
+      let limit: NodeJS.Timeout | undefined;
+      await Promise.race([
+        taken,
+        new Promise((resolve) => {
+          limit = setTimeout(resolve, HANGING_PAGE_MS);
+        }),
+      ]);
+      clearTimeout(limit);
     },
   };
 }

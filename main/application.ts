@@ -1,14 +1,20 @@
 import type { Desktop } from "../desktop/desktop";
 import { quietly } from "./agent/quietly";
 import { registerAgentRequests } from "./agent/requests";
+import { registerBrokerRequests } from "./broker/requests";
 import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
 import { openWindow, registerWindowRequests } from "./core/window";
+import { registerGitRequests } from "./git/requests";
+import { registerIntelRequests } from "./intel/requests";
+import { registerMcpRequests } from "./mcp/requests";
 import { registerProjectRequests } from "./projects/requests";
 import { probeCodexExecutable } from "./providers/cli-discovery";
+import { registerProviderRequests } from "./providers/requests";
 import { createQuit } from "./quit";
 import { registerSecurityRequests } from "./security/requests";
 import { createServices } from "./services";
+import { registerTerminalRequests } from "./terminal/requests";
 
 export { answerRequest } from "./core/requests";
 
@@ -23,6 +29,12 @@ export function createApplication(desktop: Desktop) {
   registerProjectRequests(services);
   registerSecurityRequests(services);
   registerAgentRequests(services);
+  registerProviderRequests(services);
+  registerMcpRequests(services);
+  registerGitRequests(services);
+  registerTerminalRequests(services);
+  registerIntelRequests(services);
+  registerBrokerRequests(services);
 
   async function open() {
     await services.startAutomaticLocks();

@@ -1,22 +1,71 @@
 import type { Desktop } from "../desktop/desktop";
+import type { AgentHostInputs } from "./agent/agent-host-inputs";
+import type { ProviderAdapters } from "./agent/provider-adapter";
 import { type AgentServices, createAgentServices } from "./agent/services";
+import { type BrokerServices, createBrokerServices } from "./broker/services";
 import { type CoreServices, createCoreServices } from "./core/services";
+import { createGitServices, type GitServices } from "./git/services";
+import { createIntelServices, type IntelServices } from "./intel/services";
+import { createMcpServices, type McpServices } from "./mcp/services";
+import type { DocumentFollower } from "./projects/open-documents";
 import { createProjectServices, type ProjectServices } from "./projects/services";
+import { createProviderServices, type ProviderServices } from "./providers/services";
 import { createSecurityServices, type SecurityServices } from "./security/services";
+import { createTerminalServices, type TerminalServices } from "./terminal/services";
+import {
+  createWorkspaceToolServices,
+  type WorkspaceToolServices,
+} from "./workspace-tools/services";
+
+/** Where subsystems join one another: each adds its own share while its slice is made. */
+export interface Joints {
+  /** Each provider joins here when it is wired. One that is missing is never chosen. */
+  agentProviders: ProviderAdapters;
+  /** What the agent host gets from other subsystems. */
+  agentHostParts: Partial<AgentHostInputs>;
+  /** Those who want to know which documents are open, and their text. */
+  documentFollowers: DocumentFollower[];
+}
+
+/** What exists before the first slice is made. */
+export interface ReadyServices extends CoreServices, Joints {}
 
 /** Every long-lived service. Lazy ones are built on first use and live until quit. */
-export interface Services extends CoreServices, ProjectServices, SecurityServices, AgentServices {}
+export interface Services
+  extends ReadyServices,
+    ProjectServices,
+    SecurityServices,
+    AgentServices,
+    ProviderServices,
+    WorkspaceToolServices,
+    McpServices,
+    GitServices,
+    TerminalServices,
+    IntelServices,
+    BrokerServices {}
 
 /**
- * Each subsystem's slice takes the whole record and reads it only when one of its services is
- * built or used, so that the slices may reach each other in any order.
+ * Each subsystem's slice gets what is ready, and a way to the whole record for when one of its
+ * services is built or used: so the slices may reach each other in any order.
  */
 export function createServices(desktop: Desktop): Services {
-  const services = createCoreServices(desktop) as Services;
-  return Object.assign(
-    services,
-    createProjectServices(services),
-    createSecurityServices(services),
-    createAgentServices(services),
-  );
+  const ready: ReadyServices = {
+    ...createCoreServices(desktop),
+    ...{ agentProviders: {}, agentHostParts: {}, documentFollowers: [] },
+  };
+  const later = () => services;
+  const services: Services = {
+    ...ready,
+    ...createProjectServices(ready, later),
+    ...createSecurityServices(ready, later),
+    ...createAgentServices(ready, later),
+    ...createProviderServices(ready, later),
+    ...createWorkspaceToolServices(ready, later),
+    ...createMcpServices(ready, later),
+    ...createGitServices(ready, later),
+    ...createTerminalServices(ready, later),
+    ...createIntelServices(ready, later),
+    ...createBrokerServices(ready, later),
+  };
+  return services;
 }

@@ -18,8 +18,9 @@ const UNBUNDLED_PACKAGES = [
 
 // Bundled packages of the older module kind still use both names.
 const COMMONJS_NAMES = [
-  `import { createRequire } from "node:module";`,
-  "const require = createRequire(import.meta.url);",
+  // Under a name of its own: modules import the plain one themselves.
+  `import { createRequire as createBundleRequire } from "node:module";`,
+  "const require = createBundleRequire(import.meta.url);",
   "const __dirname = import.meta.dirname;",
 ].join(" ");
 

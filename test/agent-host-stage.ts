@@ -7,6 +7,7 @@ import { createAgentHost } from "../main/agent/agent-host";
 import type { AgentHostInputs } from "../main/agent/agent-host-inputs";
 import { createAppTree } from "../main/agent/app-tree";
 import { createJobsSession } from "../main/agent/jobs-store";
+import { createTurnGrants } from "../main/agent/turn-grants";
 import { createProjectRoots } from "../main/projects/project-roots";
 import { type AgentStep, agentScript, createScriptedAgent } from "./scripted-agent";
 import { temporaryFolder } from "./temporary-folder";
@@ -35,7 +36,7 @@ export async function openAgentHost({
   const events: AgentEvent[] = [];
   const watchers = new Set<() => void>();
   const all: AgentHostInputs = {
-    userDataRoot,
+    ...{ userDataRoot, turnGrants: createTurnGrants() },
     projects: projectRoots,
     appTree: createAppTree(userDataRoot, projectRoots),
     providers: agent.providers,

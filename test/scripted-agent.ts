@@ -65,19 +65,18 @@ export function createScriptedAgent(
   first: ProviderId = "openai-chatgpt",
 ): ScriptedAgent {
   const turns: ScriptedAgent["turns"] = [];
-  const running = new Map<string, AbortController>();
   let chosen: ProviderId | undefined = first;
   let nextAnswer: AgentStep[] = [{ say: "Done." }];
 
   async function sendTurn(providerId: ProviderId, turn: ProviderTurn): Promise<TurnOutcome> {
     turns.push({ ...turn, providerId });
-    const cancelled = new AbortController();
-    running.set(turn.conversationId, cancelled);
+    const { signal } = turn;
+    if (signal.aborted) return "cancelled";
     return new Promise((resolve, reject) => {
       const leave = () => resolve("cancelled");
-      cancelled.signal.addEventListener("abort", leave);
-      const ignoreCancel = () => cancelled.signal.removeEventListener("abort", leave);
-      void follow(turn, { resolve, reject, ignoreCancel, signal: cancelled.signal });
+      signal.addEventListener("abort", leave);
+      const ignoreCancel = () => signal.removeEventListener("abort", leave);
+      void follow(turn, { resolve, reject, ignoreCancel });
     });
   }
 
@@ -92,7 +91,7 @@ export function createScriptedAgent(
       else if ("usage" in step) turn.onUsage(step.usage);
       else if ("plan" in step) turn.onPlanSubmission?.(step.plan);
       else if ("subagent" in step) turn.onSubagent?.(step.subagent);
-      else if ("approve" in step) turn.onText(await ask(turn, step.approve, end.signal));
+      else if ("approve" in step) turn.onText(await ask(turn, step.approve));
       else if ("choose" in step) chosen = step.choose;
       else if ("ignoreCancel" in step) end.ignoreCancel();
       else if ("hang" in step) return;
@@ -102,7 +101,7 @@ export function createScriptedAgent(
     end.resolve("completed");
   }
 
-  async function ask({ conversationId }: ProviderTurn, preview: string, signal: AbortSignal) {
+  async function ask({ conversationId, signal }: ProviderTurn, preview: string) {
     const request = {
       ...{ jobId: "", conversationId, capability: "filesystem.write", connection: "workspace" },
       ...{ actionClass: "filesystem.write", toolName: "scripted_tool", preview },
@@ -116,10 +115,6 @@ export function createScriptedAgent(
     usable: () => chosen === id,
     blockedText: () => `Connect ${id} in Settings.`,
     sendTurn: (turn) => sendTurn(id, turn),
-    cancel(conversationId) {
-      const ended = conversationId ? [running.get(conversationId)] : [...running.values()];
-      for (const turn of ended) turn?.abort();
-    },
   });
 
   return {
@@ -138,7 +133,6 @@ interface TurnEnd {
   resolve(outcome: TurnOutcome): void;
   reject(error: Error): void;
   ignoreCancel(): void;
-  signal: AbortSignal;
 }
 
 function scriptIn(prompt: string): AgentStep[] | undefined {

@@ -21,6 +21,7 @@ import type {
   McpReleaseLedger,
   TurnProjectAccess,
 } from "./provider-permissions";
+import type { TurnGrants } from "./turn-grants";
 
 interface TurnIdentity {
   conversationId: string;
@@ -82,6 +83,7 @@ export interface WorkspaceServerOptions {
   memoryTool?: ToolSocket;
   browser?: ToolSocket & { control: boolean; turn: { conversationId: string; jobId?: string } };
   broker?: ToolSocket;
+  /** `jobId` is the conversation's id for agents that keep their tool servers from turn to turn. */
   move?: { writableRoots: string[]; conversationId: string; jobId: string };
   externalWrite?: { conversationId: string; jobId: string };
 }
@@ -92,6 +94,7 @@ export interface WorkspaceServerOptions {
  */
 export interface AgentHostInputs {
   userDataRoot: string;
+  turnGrants: TurnGrants;
   projects: Pick<ProjectRoots, "loadProjects" | "listProjects" | "resolveProjectPath">;
   appTree: AppTree;
   providers: ProviderAdapters;
@@ -177,8 +180,12 @@ export interface AgentHostInputs {
   workspaceServer?: {
     scriptPath: string;
     servers(options: WorkspaceServerOptions): McpServerSpec[];
-    memoryTool?(): ToolSocket | null;
-    browserTool?(): ToolSocket | null;
-    brokerTool?(): ToolSocket | null;
   };
+  /**
+   * Paths of the sockets on which Vantor answers the agents' tools; null while nobody listens. They
+   * all accept the token of the turn's grant.
+   */
+  memoryTool?(): string | null;
+  browserTool?(): string | null;
+  brokerTool?(): string | null;
 }

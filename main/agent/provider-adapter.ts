@@ -15,8 +15,8 @@ export interface ProviderAdapter {
   blockedText(): string;
   /** Settles when the turn is over. Its own failures are the outcome "failed". */
   sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
-  /** Ends the conversation's turn, queued or running; every turn without a conversation. */
-  cancel(conversationId?: string): void;
+  /** Vantor quits: ends every turn and whatever runs for them. */
+  stop?(): void;
   /** Forgets what it keeps for the conversation and ends its turn. */
   release?(conversationId: string): void;
   /** Takes over the turns of the conversation that this one continues. */
@@ -99,6 +99,12 @@ export interface ProviderTurn {
   cwd: string;
   /** Providers keep their threads and sessions by conversation. */
   conversationId: string;
+  /**
+   * Fires when the turn is cancelled, and only until `sendTurn` has settled. It may have fired
+   * before: a provider looks at it before it starts a process, before it hands over the prompt, and
+   * when the agent reports late that it has begun.
+   */
+  signal: AbortSignal;
 
   /** Claude account, Cursor, OpenAI API and ChatGPT: the workspace's server first. */
   mcpServers?: McpServerSpec[];

@@ -6,8 +6,6 @@ import { openAgentHost } from "../../test/agent-host-stage";
 import type { AgentHostInputs, WorkspaceServerOptions } from "./agent-host-inputs";
 import { type CursorPolicy, deniedClaudePermission } from "./provider-permissions";
 
-const socket = { socketPath: "/s", token: "t" };
-
 /** What a provider gets for a turn that names the project `web`, under a generous policy. */
 async function handOver(
   providerId: ProviderId,
@@ -43,9 +41,9 @@ async function handOver(
           const env = Object.fromEntries(known.map(([name]) => [name, "1"]));
           return [{ name: options.serverName ?? "vantor-workspace", command: "", args: [], env }];
         },
-        browserTool: () => socket,
-        brokerTool: () => socket,
       },
+      browserTool: () => "/browser",
+      brokerTool: () => "/broker",
       ...more,
     },
   });
@@ -63,7 +61,11 @@ test("a Claude turn that may write gets Vantor's tools without the agent's own q
   const { turn, server, app, web, attachments } = await handOver("claude", "execute");
   const title = (tool: string) => `mcp__${server?.serverName}__${tool}`;
   expect(server?.serverName).toMatch(/^vantor-workspace-[0-9a-f]{16}$/);
-  expect(server).toMatchObject({ browser: { control: true }, broker: socket, move: {} });
+  expect(server).toMatchObject({
+    browser: { control: true },
+    broker: { socketPath: "/broker", token: expect.stringMatching(/^[0-9a-f]{64}$/) },
+    move: {},
+  });
   expect(turn).toMatchObject({
     cwd: app,
     permission: {

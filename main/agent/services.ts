@@ -4,7 +4,7 @@ import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
 import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
-import type { Services } from "../services";
+import type { ReadyServices, Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
 import { developmentFixture } from "./agent-launch";
 import { type AppTree, createAppTree } from "./app-tree";
@@ -13,15 +13,15 @@ import { createEventFeed } from "./event-feed";
 import { createJobsPublisher } from "./jobs-publisher";
 import { createJobsSession, type JobsStore } from "./jobs-store";
 import { ensureProjectBlueprint } from "./project-blueprint";
-import type { ProviderAdapters } from "./provider-adapter";
 import { quietly } from "./quietly";
 import { seedVantorSkills } from "./seed-skills";
 import { composerSkillRoots, type SkillRoot } from "./skills";
+import { createTurnGrants, type TurnGrants } from "./turn-grants";
 import { createTurnPermissions } from "./turn-permissions";
 
 export interface AgentServices {
-  /** Each provider joins here when it is wired. One that is missing is never chosen. */
-  agentProviders: ProviderAdapters;
+  /** What the running turns may reach, for whoever serves their agents. */
+  turnGrants: TurnGrants;
   requireAppTree: Lazy<AppTree>;
   requireAgentHost: Lazy<AgentHost>;
   requireJobs: Lazy<JobsStore>;
@@ -35,10 +35,12 @@ export interface AgentServices {
   reconcileAppVantor(): Promise<void>;
 }
 
-export function createAgentServices(services: Services): AgentServices {
-  const { broadcast, desktop, userDataRoot } = services;
-  const agentProviders: ProviderAdapters = {};
-  const requireAppTree = lazy(() => createAppTree(userDataRoot, services.projectRoots));
+export function createAgentServices(
+  { agentHostParts, agentProviders, broadcast, desktop, userDataRoot }: ReadyServices,
+  later: () => Services,
+): AgentServices {
+  const turnGrants = createTurnGrants();
+  const requireAppTree = lazy(() => createAppTree(userDataRoot, later().projectRoots));
   const { emit, letAllGo } = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
 
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
@@ -56,9 +58,9 @@ export function createAgentServices(services: Services): AgentServices {
 
   const requireAgentHost: Lazy<AgentHost> = lazy(() => {
     const host = createAgentHost({
-      ...{ userDataRoot, emit, fixture: developmentFixture },
+      ...{ userDataRoot, emit, fixture: developmentFixture, turnGrants },
       appTree: requireAppTree(),
-      projects: services.projectRoots,
+      projects: later().projectRoots,
       providers: agentProviders,
       jobs: requireJobs(),
       onFocusChange: publishJobs,
@@ -68,16 +70,20 @@ export function createAgentServices(services: Services): AgentServices {
         move: (...ids) => requireComposer().move(...ids),
         readRoots: (...ids) => requireComposer().readRoots(...ids),
       },
-      safeguardTurn: (text) => services.requireSecurity().turn(text),
+      safeguardTurn: (text) => later().requireSecurity().turn(text),
       async safeguardPatterns() {
-        const { safeguard } = await services.requireSecurity().policy();
+        const { safeguard } = await later().requireSecurity().policy();
         return [...safeguard.patterns, ...safeguard.organizationPatterns];
       },
-      knowledgePaths: services.knowledgeFolders.agentVisibleKnowledgePaths,
-      onJobEnd: (jobToken) => services.approvals.clearJob(jobToken),
-      authorizeProjectAccess: services.authorizeProjectAccess,
-      finishProjectAccess: (...turn) => services.requireProjectAccess().finishTurn(...turn),
-      ...createTurnPermissions(services),
+      knowledgePaths: later().knowledgeFolders.agentVisibleKnowledgePaths,
+      onJobEnd: (jobToken) => later().approvals.clearJob(jobToken),
+      authorizeProjectAccess: later().authorizeProjectAccess,
+      finishProjectAccess: (...turn) =>
+        later()
+          .requireProjectAccess()
+          .finishTurn(...turn),
+      ...createTurnPermissions(later()),
+      ...agentHostParts,
     });
     void quietly(host.syncPrimary);
     return host;
@@ -86,12 +92,14 @@ export function createAgentServices(services: Services): AgentServices {
   async function conversationProjectRoot() {
     const workspace = await requireAgentHost.existing()?.workspace();
     if (!workspace?.available || workspace.rootId === null) return null;
-    return services.projectAccessProject(workspace.rootId).catch(() => null);
+    return later()
+      .projectAccessProject(workspace.rootId)
+      .catch(() => null);
   }
 
   /** One on a dead network mount would hold up whoever looks into it, and at last all file work. */
   async function reachableProjects() {
-    const roots = await services.projectRoots.loadProjects();
+    const roots = await later().projectRoots.loadProjects();
     const folders = await Promise.all(roots.map(({ path }) => existingFolder(path)));
     return roots.filter((_root, index) => folders[index] !== undefined);
   }
@@ -99,8 +107,8 @@ export function createAgentServices(services: Services): AgentServices {
   async function skillRoots(): Promise<SkillRoot[]> {
     const [roots, summaries, knowledgePaths] = await Promise.all([
       reachableProjects(),
-      services.projectRoots.listProjects(),
-      services.knowledgeFolders.agentVisibleKnowledgePaths(),
+      later().projectRoots.listProjects(),
+      later().knowledgeFolders.agentVisibleKnowledgePaths(),
     ]);
     const projects = roots.map((root) => ({
       ...root,
@@ -118,8 +126,8 @@ export function createAgentServices(services: Services): AgentServices {
       focusedProject: conversationProjectRoot,
       focusedConversation: () => requireAgentHost.existing()?.status().conversationId ?? null,
       vaultFile: vaultFilePath(userDataRoot),
-      listSecrets: () => services.requireKeyring().list(),
-      loadConnections: async () => (await services.loadConnections?.()) ?? [],
+      listSecrets: () => later().requireKeyring().list(),
+      loadConnections: async () => (await later().loadConnections?.()) ?? [],
     }),
   );
 
@@ -134,7 +142,7 @@ export function createAgentServices(services: Services): AgentServices {
   }
 
   return {
-    ...{ agentProviders, requireAppTree, requireAgentHost, requireJobs, requireComposer },
+    ...{ turnGrants, requireAppTree, requireAgentHost, requireJobs, requireComposer },
     ...{ conversationProjectRoot, sendAgentEvents: letAllGo },
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),

@@ -100,7 +100,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
     if (!adapter) throw new Error("The provider is gone");
     const fields = await providerFields(input, id, turn, prepared);
     let usage: UsageDelta | undefined;
-    const providerTurn: ProviderTurn = {
+    const providerTurn: Omit<ProviderTurn, "signal"> = {
       ...{ mode: turn.mode, text, conversationId, ...fields },
       onText: (line) => hear(turn, line),
       onUsage: (delta) => {
@@ -117,9 +117,12 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       }),
     };
     return async () => {
-      const letGo = turn.keep({ stop: () => adapter.cancel(conversationId) });
+      // Unlike the turn's own signal, this one keeps still when the turn has ended by itself.
+      const cancelled = new AbortController();
+      const letGo = turn.keep({ stop: () => cancelled.abort() });
       try {
-        return { outcome: await adapter.sendTurn(providerTurn), usage };
+        const { signal } = cancelled;
+        return { outcome: await adapter.sendTurn({ ...providerTurn, signal }), usage };
       } finally {
         letGo();
       }

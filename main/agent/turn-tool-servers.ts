@@ -1,9 +1,4 @@
-import type {
-  AgentHostInputs,
-  McpTurnSession,
-  ToolSocket,
-  WorkspaceServerOptions,
-} from "./agent-host-inputs";
+import type { AgentHostInputs, McpTurnSession, WorkspaceServerOptions } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { McpServerSpec } from "./provider-adapter";
 import { type ApprovalTitles, uniqueRoots } from "./provider-permissions";
@@ -23,29 +18,41 @@ interface WorkspaceServerRequest {
 
 /** The server with Vantor's workspace tools, or none when the turn may not read. */
 export function workspaceServers(
-  { userDataRoot, workspaceServer }: AgentHostInputs,
+  input: AgentHostInputs,
   { turn, prepared, readAllowed, editAllowed, acp, moves }: WorkspaceServerRequest,
 ): McpServerSpec[] {
+  const { userDataRoot, workspaceServer } = input;
   const { project, access, readOnlyRoots, identity } = prepared;
   if (!workspaceServer || !project || !readAllowed) return [];
-  const { conversationId, jobToken: jobId, mode } = turn;
+  const { conversationId, mode, signal } = turn;
   const execute = mode === "execute";
   const ownRoots = uniqueRoots([project.path, vantorRootFor(userDataRoot)]);
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
+  const roots = uniqueRoots(ownRoots, readOnlyRoots);
+  const grant = input.turnGrants.begin({
+    ...{ conversationId, jobId: turn.jobToken, mode, projectId: project.id, signal },
+    ...{ readableRoots: roots, writableRoots: mayWrite ? ownRoots : [] },
+  });
+  turn.keep(grant);
+  const socket = (socketPath: string | null | undefined) =>
+    socketPath ? { socketPath, token: grant.token } : undefined;
+  // Codex begins a new thread when anything in the server's launch has changed.
+  const jobId = acp ? turn.jobToken : conversationId;
+
   const options: WorkspaceServerOptions = {
-    roots: uniqueRoots(ownRoots, readOnlyRoots),
+    roots,
     scriptPath: workspaceServer.scriptPath,
   };
   if (acp) options.serverName = identity.workspaceServer;
-  const memoryTool = workspaceServer.memoryTool?.();
+  const memoryTool = socket(input.memoryTool?.());
   if (memoryTool) options.memoryTool = memoryTool;
-  const browser = workspaceServer.browserTool?.();
+  const browser = socket(input.browserTool?.());
   if (browser) {
     const browserTurn = acp ? { conversationId, jobId } : { conversationId };
     options.browser = { ...browser, control: execute, turn: browserTurn };
   }
-  const broker: ToolSocket | null | undefined = execute ? workspaceServer.brokerTool?.() : null;
+  const broker = execute ? socket(input.brokerTool?.()) : undefined;
   if (broker) options.broker = broker;
   if (mayWrite && moves) options.move = { writableRoots: ownRoots, conversationId, jobId };
   if (mayWrite) options.externalWrite = { conversationId, jobId };
@@ -77,7 +84,7 @@ const MUTATION_TOOLS = {
  * Vantor's own question to the user.
  */
 export function approvalTitles(
-  { workspaceServer }: AgentHostInputs,
+  { browserTool }: AgentHostInputs,
   turn: Turn,
   servers: readonly McpServerSpec[],
   mcp: McpTurnSession | undefined,
@@ -86,7 +93,7 @@ export function approvalTitles(
   const [server] = servers;
   const titles = (tools: readonly string[]) =>
     server ? tools.map((tool) => title(server.name, tool)) : [];
-  const hasBrowser = Boolean(workspaceServer?.browserTool?.());
+  const hasBrowser = Boolean(browserTool?.());
   const environment = server && "env" in server ? server.env : {};
   const mutations = Object.entries(MUTATION_TOOLS).filter(([name]) => name in environment);
   const outside = mcp?.serverName;

@@ -10,8 +10,8 @@ export interface CoreServices {
   userDataRoot: string;
   settings: Settings;
   requireAppearance: Lazy<AppearanceSession>;
-  /** One event to every open window. */
-  broadcast<C extends ChannelName>(channel: C, payload: Pushed<C>): void;
+  /** One event to every open window. Settles when their pages have taken it. */
+  broadcast<C extends ChannelName>(channel: C, payload: Pushed<C>): Promise<void>;
 }
 
 export function createCoreServices(desktop: Desktop): CoreServices {
@@ -22,8 +22,8 @@ export function createCoreServices(desktop: Desktop): CoreServices {
     userDataRoot: root,
     settings,
     requireAppearance: lazy(() => createAppearanceSession(root, settings)),
-    broadcast(channel, payload) {
-      for (const window of desktop.windows()) window.send(channel, payload);
+    async broadcast(channel, payload) {
+      await Promise.all(desktop.windows().map((window) => window.send(channel, payload)));
     },
   };
 }

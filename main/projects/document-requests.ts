@@ -8,8 +8,9 @@ import {
   DOCUMENTS_SAVE_AS_CHANNEL,
   DOCUMENTS_SAVE_CHANNEL,
 } from "../../bridge/channels";
-import { hasExactKeys, isOneOf, isPlainObject, isRootId } from "../../common/checks";
+import { hasExactKeys, isOneOf, isPlainObject, isRootId, textOf } from "../../common/checks";
 import {
+  DOCUMENT_CHANGE_LIMIT,
   type DocumentLinkRequest,
   type DocumentLinkResult,
   type DocumentPathActionRequest,
@@ -19,6 +20,8 @@ import {
   OPEN_TAB_CAP,
   UNTITLED_DOCUMENT_ROOT_ID,
 } from "../../common/documents";
+import type { Sender } from "../../desktop/desktop";
+import { payload } from "../core/payload";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
 import { resolveLinkTarget } from "./document-links";
@@ -29,30 +32,50 @@ const MAX_NAME_LENGTH = 256;
 
 export function registerDocumentRequests(services: Services): void {
   const { desktop, documents, documentPickers, fileDocumentGrants, requireGrantFsWatch } = services;
+  const { openDocuments } = services;
 
-  handle(DOCUMENTS_OPEN_CHANNEL, parseFilesListPayload, documents.openDocumentForEditor);
-  handle(DOCUMENTS_PICK_OPEN_CHANNEL, ignored, (_request, { window }) =>
-    documentPickers.pickOpenDocumentFile(window),
-  );
-  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, (request, { pageId }) =>
-    documents.saveDocument(request, (path, state) =>
+  handle(DOCUMENTS_OPEN_CHANNEL, parseFilesListPayload, async (request, sender) => {
+    const document = await documents.openDocumentForEditor(request);
+    openDocuments.opened(sender, request, document.text);
+    return document;
+  });
+  handle(DOCUMENTS_PICK_OPEN_CHANNEL, ignored, async (_request, sender) => {
+    const picked = await documentPickers.pickOpenDocumentFile(sender.window);
+    if (!picked.cancelled) openDocuments.opened(sender, picked, picked.text);
+    return picked;
+  });
+  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, async (request, { pageId }) => {
+    const saved = await documents.saveDocument(request, (path, state) =>
       requireGrantFsWatch().noteOwnChange(path, { pageId, rootId: request.rootId }, state),
-    ),
-  );
-  handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, (request, { window }) =>
-    documentPickers.pickSaveDocumentAs(request, window),
-  );
-  handle(DOCUMENTS_CLOSE_CHANNEL, parseFilesListPayload, ({ rootId }) =>
-    fileDocumentGrants.revoke(rootId),
-  );
+    );
+    openDocuments.saved(request);
+    return saved;
+  });
+  handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, async (request, sender) => {
+    const saved = await documentPickers.pickSaveDocumentAs(request, sender.window);
+    if (saved.cancelled) return saved;
+    openDocuments.saved(saved);
+    const isSame = saved.rootId === request.rootId && saved.relativePath === request.relativePath;
+    if (!isSame) openDocuments.closed(sender, request);
+    openDocuments.opened(sender, saved, request.text);
+    return saved;
+  });
+  handle(DOCUMENTS_CLOSE_CHANNEL, parseFilesListPayload, (request, sender) => {
+    fileDocumentGrants.revoke(request.rootId);
+    openDocuments.closed(sender, request);
+  });
   handle(DOCUMENTS_PATH_ACTION_CHANNEL, parseDocumentPathActionPayload, (request) =>
     documents.documentPathAction(request, desktop.writeClipboardText, desktop.reveal),
   );
   handle(DOCUMENTS_OPEN_LINK_CHANNEL, parseDocumentLinkPayload, openDocumentLink);
-  // Unsaved text is for language servers; the page reports it whether there are any or not.
-  handle(DOCUMENTS_CHANGE_CHANNEL, ignored, () => undefined);
+  handle(DOCUMENTS_CHANGE_CHANNEL, parseDocumentChange, (change) => {
+    if (change.rootId !== UNTITLED_DOCUMENT_ROOT_ID) openDocuments.changed(change, change.text);
+  });
 
-  async function openDocumentLink(request: DocumentLinkRequest): Promise<DocumentLinkResult> {
+  async function openDocumentLink(
+    request: DocumentLinkRequest,
+    sender: Sender,
+  ): Promise<DocumentLinkResult> {
     const { rootId, fromRelativePath, href } = request;
     const target = resolveLinkTarget(fromRelativePath, href);
     if (target.kind === "external") {
@@ -61,6 +84,7 @@ export function registerDocumentRequests(services: Services): void {
     }
     const { relativePath } = target;
     const document = await documents.openDocumentForEditor({ rootId, relativePath });
+    openDocuments.opened(sender, { rootId, relativePath }, document.text);
     return { kind: "document", relativePath, document };
   }
 }
@@ -86,6 +110,12 @@ function parseStoredDocument(payload: unknown): DocumentSaveRequest {
   if (request.rootId === UNTITLED_DOCUMENT_ROOT_ID) throw new Error("Rejected document");
   return request;
 }
+
+const parseDocumentChange = payload("Rejected document", {
+  rootId: isRootId,
+  relativePath: textOf(1, 1024),
+  text: textOf(0, DOCUMENT_CHANGE_LIMIT),
+});
 
 function parseDocumentSaveAsPayload(payload: unknown): DocumentSaveAsRequest {
   if (isPlainObject(payload)) {

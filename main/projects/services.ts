@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type Lazy, lazy } from "../../base/lazy";
 import type { ProjectCapability } from "../../common/project-access";
 import { enqueue } from "../core/global-queue";
-import type { Services } from "../services";
+import type { ReadyServices, Services } from "../services";
 import { type AccessPrompts, createAccessPrompts } from "./access-prompts";
 import { announceChanges, announceRoot } from "./change-events";
 import { createDocumentPickers, type DocumentPickers } from "./document-pickers";
@@ -13,6 +13,7 @@ import { createFileIdentities } from "./file-identity";
 import { createFileOperations, type FileOperations } from "./file-operations";
 import { createGrantFsWatch, type GrantFsWatch } from "./folder-watch";
 import { createKnowledgeFolders, type KnowledgeFolders } from "./knowledge-folders";
+import { createOpenDocuments, type OpenDocuments } from "./open-documents";
 import {
   createProjectAccessBroker,
   type ProjectAccessBroker,
@@ -28,6 +29,7 @@ export interface ProjectServices {
   /** The one table of single files outside the projects: documents and previews share it. */
   fileDocumentGrants: FileGrantStore;
   documents: Documents;
+  openDocuments: OpenDocuments;
   documentPickers: DocumentPickers;
   fileOperations: FileOperations;
   scopeSession: ScopeSession;
@@ -47,8 +49,10 @@ export interface ProjectServices {
   syncGrantFilesystemWatchers(): Promise<void>;
 }
 
-export function createProjectServices(services: Services): ProjectServices {
-  const { desktop, userDataRoot } = services;
+export function createProjectServices(
+  { desktop, documentFollowers, userDataRoot }: ReadyServices,
+  later: () => Services,
+): ProjectServices {
   const projectRoots = createProjectRoots(userDataRoot);
   const knowledgeFolders = createKnowledgeFolders(userDataRoot);
   const grants = createFileGrantStore();
@@ -57,7 +61,7 @@ export function createProjectServices(services: Services): ProjectServices {
   const accessPrompts = createAccessPrompts(desktop);
 
   // One that is not built yet has no turns and no focus.
-  const agentHost = () => services.requireAgentHost.existing();
+  const agentHost = () => later().requireAgentHost.existing();
   const focusedProjectId = () => agentHost()?.status().focusedRootId ?? null;
 
   const requireGrantFsWatch = lazy(() =>
@@ -74,7 +78,7 @@ export function createProjectServices(services: Services): ProjectServices {
   const requireProjectAccess = lazy(() =>
     createProjectAccessBroker({
       userDataRoot,
-      policy: (capability) => services.requireSecurity().decision(`filesystem.${capability}`),
+      policy: (capability) => later().requireSecurity().decision(`filesystem.${capability}`),
       ...accessPrompts,
       onRevoke: (...what) => agentHost()?.revokeProjectAccess(...what),
       requestId: randomUUID,
@@ -97,6 +101,7 @@ export function createProjectServices(services: Services): ProjectServices {
     knowledgeFolders,
     fileDocumentGrants: grants,
     documents,
+    openDocuments: createOpenDocuments(documentFollowers),
     documentPickers: createDocumentPickers({
       ...{ desktop, documents, identities, grants, projects: projectRoots },
       inTurn: (task) => enqueue("Save As", task),

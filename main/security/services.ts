@@ -7,7 +7,7 @@ import {
 import type { ConnectionRecord } from "../../common/connections";
 import type { KeyringStatus } from "../../common/keyring";
 import type { McpAccess } from "../../common/security-summary";
-import type { Services } from "../services";
+import type { ReadyServices, Services } from "../services";
 import { ApprovalBroker } from "./approval-broker";
 import { scanFolderInThread } from "./folder-scan-thread";
 import { createIdleLock, type IdleLock, LOCKING_POWER_EVENTS } from "./idle-lock";
@@ -42,9 +42,10 @@ export interface SecurityServices {
   loadMcpConnections?(): Promise<McpAccess[]>;
 }
 
-export function createSecurityServices(services: Services): SecurityServices {
-  const { broadcast, desktop, settings, userDataRoot } = services;
-
+export function createSecurityServices(
+  { broadcast, desktop, settings, userDataRoot }: ReadyServices,
+  later: () => Services,
+): SecurityServices {
   const approvals = new ApprovalBroker();
   let isTelling = false;
   approvals.setObserver(() => {
@@ -60,7 +61,7 @@ export function createSecurityServices(services: Services): SecurityServices {
     createKeyring({
       userDataRoot,
       knownProjectIds: async () =>
-        (await services.projectRoots.loadProjects()).map((project) => project.id),
+        (await later().projectRoots.loadProjects()).map((project) => project.id),
     }),
   );
   const sshKeyStaging = createSshKeyStaging(() => requireKeyring().lockEpoch());
@@ -89,11 +90,11 @@ export function createSecurityServices(services: Services): SecurityServices {
         return { enabled, patterns: [...patterns, ...organizationPatterns] };
       },
       async grantedRoots() {
-        const projects = await services.projectRoots.loadProjects();
-        const knowledge = await services.knowledgeFolders.loadKnowledgeSources();
+        const projects = await later().projectRoots.loadProjects();
+        const knowledge = await later().knowledgeFolders.loadKnowledgeSources();
         return [...projects, ...knowledge].map(({ path }) => path);
       },
-      loadProjects: () => services.projectRoots.loadProjects(),
+      loadProjects: () => later().projectRoots.loadProjects(),
       scanFolder: scanFolderInThread,
       onChange: (event) => broadcast(SAFEGUARD_SCOPE_EVENT_CHANNEL, event),
     }),

@@ -192,7 +192,7 @@ export function requireRegion([message, elements]: PageRegion): void {
   }
 }
 
-type ElementAt<Place extends string> = Place extends `${infer Tag}#${string}`
+export type ElementAt<Place extends string> = Place extends `${infer Tag}#${string}`
   ? Tag extends keyof HTMLElementTagNameMap
     ? HTMLElementTagNameMap[Tag]
     : HTMLElement

@@ -23,8 +23,14 @@ import {
   wireKnowledge,
   wireManageScope,
 } from "./wire-files";
+import { wireGit } from "./wire-git";
+import { wireLanguages } from "./wire-languages";
+import { wireMcp } from "./wire-mcp";
+import { wireProviders } from "./wire-providers";
 import { wireSafeguard, wireSecurity, wireStatusStrip } from "./wire-security";
 import { wireShell } from "./wire-shell";
+import { wireTasks } from "./wire-tasks";
+import { wireTerminal } from "./wire-terminal";
 import { createWorkspace } from "./workspace";
 
 /**
@@ -56,7 +62,13 @@ export async function startPage(): Promise<void> {
   wireSafeguard(panels);
   wireChat(panels, workspace);
   wireSecurity(panels);
+  wireGit(panels, workspace);
+  wireLanguages(panels, workspace);
+  wireTasks(panels, workspace);
   wireKnowledge(panels);
+  wireMcp(panels, workspace);
+  wireTerminal(panels, workspace);
+  wireProviders(panels, workspace);
   const settings = await vantor.settings.get();
 
   const { refreshSubagentPolicy } = createSubagentPolicy();

@@ -9,13 +9,16 @@ const EDIT_DELAY_MS = 200;
 export type Workspace = ReturnType<typeof createWorkspace>;
 type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
 
+const documentKey = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}/${relativePath}`;
+
 /** Keeps every panel in step with the focused project, the projects, and the open document. */
 export function createWorkspace(panels: Panels) {
   let focusedProjectId: string | null = null;
   let projects: readonly ProjectSummary[] = [];
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
-  let editTimer: ReturnType<typeof setTimeout> | undefined;
+  /** What is still to be told of each document that was edited. */
+  const pendingEdits = new Map<string, { edit: DocumentEdit; timer: ReturnType<typeof setTimeout> }>();
 
   /** The main process answers a change of focus with the project that has it now. */
   async function followFocus(answer: Promise<AgentStatus>) {
@@ -57,6 +60,17 @@ export function createWorkspace(panels: Panels) {
     panels.outline?.show(activeDocument?.relativePath, text);
   }
 
+  async function tellEdit(document: string) {
+    const pending = pendingEdits.get(document);
+    if (!pending) return;
+    clearTimeout(pending.timer);
+    pendingEdits.delete(document);
+    const { rootId, relativePath, text } = pending.edit;
+    // Nobody would take it, and sending it keeps the next letters waiting.
+    if (text.length > DOCUMENT_CHANGE_LIMIT) return;
+    await vantor.documents.change({ rootId, relativePath, text }).catch(() => undefined);
+  }
+
   function scheduleGitRefresh() {
     clearTimeout(gitTimer);
     gitTimer = setTimeout(() => panels.git?.refresh(), GIT_DELAY_MS);
@@ -77,18 +91,18 @@ export function createWorkspace(panels: Panels) {
       refreshOutline();
       void followFocus(vantor.projects.noteEditor(document));
     },
-    /** One timer for all documents: only the newest edit is told. */
+    /** Only the newest text of each document is told. */
     noteEdit(edit: DocumentEdit) {
-      clearTimeout(editTimer);
-      editTimer = setTimeout(() => {
-        const { rootId, relativePath, text } = edit;
-        // Nobody would take it, and sending it keeps the next letters waiting.
-        if (text.length <= DOCUMENT_CHANGE_LIMIT) {
-          vantor.documents.change({ rootId, relativePath, text }).catch(() => undefined);
-        }
+      const document = documentKey(edit);
+      clearTimeout(pendingEdits.get(document)?.timer);
+      const timer = setTimeout(() => {
+        void tellEdit(document);
         refreshOutline();
       }, EDIT_DELAY_MS);
+      pendingEdits.set(document, { edit, timer });
     },
+    /** For whoever asks about the document's text: what is pending is told now. */
+    tellPendingEdit: (document: ProjectFileRef) => tellEdit(documentKey(document)),
     async refresh() {
       panels.git?.refresh();
       await panels.files?.refreshTree();

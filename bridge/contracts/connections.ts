@@ -1,0 +1,2 @@
+// biome-ignore lint/suspicious/noEmptyInterface: its channels follow.
+export interface ConnectionRequests {}

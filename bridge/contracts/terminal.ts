@@ -1,0 +1,5 @@
+// biome-ignore lint/suspicious/noEmptyInterface: its channels follow.
+export interface TerminalRequests {}
+
+// biome-ignore lint/suspicious/noEmptyInterface: its channels follow.
+export interface TerminalEvents {}
