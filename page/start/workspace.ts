@@ -18,7 +18,10 @@ export function createWorkspace(panels: Panels) {
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
   /** What is still to be told of each document that was edited. */
-  const pendingEdits = new Map<string, { edit: DocumentEdit; timer: ReturnType<typeof setTimeout> }>();
+  const pendingEdits = new Map<
+    string,
+    { edit: DocumentEdit; timer: ReturnType<typeof setTimeout> }
+  >();
 
   /** The main process answers a change of focus with the project that has it now. */
   async function followFocus(answer: Promise<AgentStatus>) {
