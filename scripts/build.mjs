@@ -12,6 +12,7 @@ const UNBUNDLED_PACKAGES = [
   "@lydell/node-pty",
   "@napi-rs/keyring",
   "cpu-features",
+  "koffi",
   "sharp",
   "trash",
 ];
