@@ -1,0 +1,47 @@
+import { isOneOf } from "./checks";
+import type { PolicyRuleView, SecurityPolicyView } from "./security-policy";
+import { POLICY_DECISIONS, type PolicyDecision } from "./settings";
+
+export const MCP_POLICY_ROWS = [
+  ...(["mcp.external", "mcp.read", "mcp.write", "mcp.delete", "mcp.unknown"] as const),
+] as const;
+
+/** Which decision governs an action, and who made it. */
+export interface McpPolicyRow {
+  actionId: (typeof MCP_POLICY_ROWS)[number];
+  decision: "Allow" | "Ask" | "Block";
+  source: "Personal" | "Team Policy" | "Default" | "Unavailable";
+}
+
+const TITLES = { allow: "Allow", ask: "Ask", block: "Block" } as const;
+
+/** Without a policy everything counts as blocked. */
+export function resolvedMcpPolicyRows(
+  policy: Pick<SecurityPolicyView, "domains"> | null | undefined,
+): McpPolicyRow[] {
+  const rules = policy?.domains.find(({ id }) => id === "mcp")?.rules ?? [];
+  return MCP_POLICY_ROWS.map((actionId) => {
+    const rule = rules.find((each) => each.actionId === actionId);
+    return rule && isReadable(rule)
+      ? { actionId, decision: TITLES[rule.effective], source: sourceOf(rule) }
+      : { actionId, decision: "Block", source: "Unavailable" };
+  });
+}
+
+const isDecision = (value: unknown): value is PolicyDecision => isOneOf(value, POLICY_DECISIONS);
+
+function isReadable({ effective, defaultDecision, choices }: PolicyRuleView) {
+  return isDecision(effective) && isDecision(defaultDecision) && choices.some(isDecision);
+}
+
+function sourceOf(rule: PolicyRuleView): McpPolicyRow["source"] {
+  const { effective, defaultDecision, hardDecision = "allow", choices } = rule;
+  const [restriction = "block"] = choices;
+  const isChosen = effective !== defaultDecision;
+  if (isChosen && rank(effective) > rank(restriction)) return "Personal";
+  if (rank(restriction) > rank(hardDecision)) return "Team Policy";
+  return isChosen ? "Personal" : "Default";
+}
+
+/** The list goes from the loosest to the strictest. */
+const rank = (decision: PolicyDecision) => POLICY_DECISIONS.indexOf(decision);
