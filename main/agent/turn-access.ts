@@ -1,3 +1,4 @@
+import { wordsOfUser } from "../../common/agent-answers";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
@@ -40,7 +41,7 @@ export async function requestProjectAccess(
     throw new TurnRefusal("Failed", "Project write access was denied.");
   }
 
-  const named = referencedPeerRoots(typedText, roots);
+  const named = referencedPeerRoots(wordsOfUser(typedText), roots);
   if (named.ambiguous.length > 0) {
     const names = named.ambiguous.join(", ");
     throw new TurnRefusal("Failed", `Project reference is ambiguous: ${names}.`);

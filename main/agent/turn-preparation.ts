@@ -23,7 +23,7 @@ import { projectSlug, vantorRootFor } from "./vantor-folder";
 
 /** A message that has passed the checks and that an agent is to get. */
 export interface TurnMessage extends AgentSendRequest {
-  /** As the user typed it, without the files that go out with it. */
+  /** As the user sent it, without the files that go out with it. Empty for a plan. */
   typedText: string;
   safeguard: SafeguardVerdict;
   conversationHasHistory: boolean;

@@ -105,7 +105,8 @@ export function createTurnStart(parts: TurnStartParts) {
     );
     events.tell(conversationId, "status", "Turn accepted");
     void quietly(() => input.onTurnAccepted?.(text));
-    const message = { mode, text, typedText, safeguard: verdict, conversationHasHistory };
+    const typed = plan ? "" : typedText;
+    const message = { mode, text, typedText: typed, safeguard: verdict, conversationHasHistory };
     return { turn, message, project, launch };
   }
 
