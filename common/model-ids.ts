@@ -7,12 +7,14 @@ export function isProviderKey(value: unknown): value is string {
   return typeof value === "string" && /^[a-z][a-z0-9-]{0,39}$/.test(value);
 }
 
+/** A model as its provider names it. */
+export function isModelId(value: unknown): value is string {
+  return typeof value === "string" && /^[a-z0-9][a-z0-9._:+-]{0,79}$/i.test(value);
+}
+
+/** A model that may be kept in the settings. */
 export function isModelKey(value: unknown): value is string {
-  return (
-    typeof value === "string" &&
-    /^[a-z0-9][a-z0-9._:+-]{0,79}$/i.test(value) &&
-    !looksLikeSecret(value)
-  );
+  return isModelId(value) && !looksLikeSecret(value);
 }
 
 /** The name of a reasoning effort, such as "high". */
