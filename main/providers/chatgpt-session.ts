@@ -1,5 +1,5 @@
 import type { TurnOutcome } from "../../common/conversations";
-import type { ChatGptConnection } from "../../common/provider-connections";
+import type { ChatGptConnection } from "../../common/provider-snapshots";
 import type { ProviderTurn } from "../agent/provider-adapter";
 
 /** The user's choices among an account's models. */

@@ -1,5 +1,5 @@
 import type { TurnOutcome } from "../../common/conversations";
-import type { OpenAiApiConnection } from "../../common/provider-connections";
+import type { OpenAiApiConnection } from "../../common/provider-snapshots";
 import type { ProviderTurn } from "../agent/provider-adapter";
 
 /** Turns that the user pays for with an API key of their own. */
