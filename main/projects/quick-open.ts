@@ -1,6 +1,6 @@
-import { readdir, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { silentFoldersBelow } from "../../base/folder-probe";
+import { stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { walkFolder } from "../../base/walk-folder";
 import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
 import type { ProjectFileRef } from "../../common/projects";
@@ -72,38 +72,25 @@ async function listProjectFiles(projects: readonly ProjectRoot[]): Promise<Quick
       (stats) => stats.isDirectory(),
       () => false,
     );
-    if (isFolder) await walkFiles(root, { rootId: id, rootLabel: basename(root) }, files);
+    if (!isFolder) continue;
+    // Links are left out, so that whatever is found lies inside the root.
+    await walkFolder(root, {
+      maxDepth: WALK_DEPTH_CAP,
+      enters: ({ name }) => !PROJECT_FILE_SKIP_DIRS.has(name),
+      visit({ relativePath }) {
+        if (files.length >= QUICK_OPEN_INDEX_CAP) return false;
+        if (isQuickOpenPath(relativePath)) {
+          files.push({ rootId: id, rootLabel: basename(root), relativePath });
+        }
+        return true;
+      },
+    });
   }
   return files.sort(
     (one, other) =>
       byBaseLetters(one.relativePath, other.relativePath) ||
       Number(one.rootId > other.rootId) - Number(one.rootId < other.rootId),
   );
-}
-
-/** Links are left out, so that whatever is found lies inside the root. */
-async function walkFiles(
-  root: string,
-  project: Omit<QuickOpenEntry, "relativePath">,
-  files: QuickOpenEntry[],
-) {
-  const silentFolders = await silentFoldersBelow(root);
-
-  async function walk(folder: string, depth: number): Promise<void> {
-    if (depth > WALK_DEPTH_CAP || files.length >= QUICK_OPEN_INDEX_CAP) return;
-    if (silentFolders.has(join(root, folder))) return;
-    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
-    for (const entry of entries) {
-      if (files.length >= QUICK_OPEN_INDEX_CAP) return;
-      const relativePath = folder === "" ? entry.name : `${folder}/${entry.name}`;
-      if (entry.isDirectory()) {
-        if (!PROJECT_FILE_SKIP_DIRS.has(entry.name)) await walk(relativePath, depth + 1);
-      } else if (entry.isFile() && isQuickOpenPath(relativePath)) {
-        files.push({ ...project, relativePath });
-      }
-    }
-  }
-  await walk("", 0);
 }
 
 /**

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { canonicalJson } from "../../base/canonical-json";
 import { showDirectionControls } from "../../common/text-direction";
 import type { ApprovalRequest } from "./approval-broker";
 
@@ -23,5 +24,27 @@ export function approvalText(
   return {
     preview: approvalPreview(text, maxChars),
     arguments: { text: "{}", omitted: 0, fingerprint },
+  };
+}
+
+const MAX_SHOWN_ARGUMENTS = 20_000;
+
+/** The arguments of a call as its card shows them. The fingerprint stands for all of them. */
+export function approvalArguments(
+  value: Record<string, unknown>,
+): NonNullable<ApprovalRequest["arguments"]> {
+  // What looks like nothing, or turns the direction of writing, must be seen.
+  const text = JSON.stringify(value, null, 2).replace(
+    /(?!\n)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu,
+    (sign) => {
+      const code = sign.codePointAt(0) ?? 0;
+      return `\\u{${code.toString(16).toUpperCase()}}`;
+    },
+  );
+  const characters = [...text];
+  return {
+    text: characters.slice(0, MAX_SHOWN_ARGUMENTS).join(""),
+    omitted: Math.max(0, characters.length - MAX_SHOWN_ARGUMENTS),
+    fingerprint: createHash("sha256").update(canonicalJson(value)).digest("hex"),
   };
 }

@@ -1,0 +1,68 @@
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { request } from "./http-request";
+
+async function serve(answer: RequestListener) {
+  const server = createServer(answer);
+  await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+}
+
+const limits = { timeoutMs: 15_000, maxBytes: 1000 };
+
+test("sends a body and reads the answer", async () => {
+  const url = await serve((incoming, response) => {
+    let body = "";
+    incoming.on("data", (chunk) => {
+      body += chunk;
+    });
+    incoming.on("end", () => response.writeHead(201).end(`${incoming.method} ${body}`));
+  });
+  const body = new TextEncoder().encode("grün");
+  expect(await request({ ...limits, url, method: "POST", body })).toMatchObject({
+    status: 201,
+    text: "POST grün",
+  });
+});
+
+test("a redirect is an answer, and nobody follows it", async () => {
+  const paths: (string | undefined)[] = [];
+  const url = await serve(({ url }, response) => {
+    paths.push(url);
+    response.writeHead(302, { location: "/elsewhere" }).end();
+  });
+  const headers = { authorization: "Bearer made-up" };
+  expect(await request({ ...limits, url, headers })).toMatchObject({
+    status: 302,
+    headers: { location: "/elsewhere" },
+  });
+  expect(paths).toEqual(["/"]);
+});
+
+test.each<[string, RequestListener, Partial<Parameters<typeof request>[0]>, object]>([
+  ["says too much", (_, response) => response.end("x".repeat(2000)), {}, { failure: "too-large" }],
+  ["never ends", (_, response) => response.write("x"), { timeoutMs: 100 }, { failure: "timeout" }],
+  ["hangs up", (_, response) => response.destroy(), {}, { failure: "network", code: "ECONNRESET" }],
+  [
+    "is no longer wanted",
+    () => undefined,
+    { signal: AbortSignal.timeout(50) },
+    { failure: "aborted" },
+  ],
+])("tells of a server that %s", async (_case, answer, options, result) => {
+  expect(await request({ ...limits, url: await serve(answer), ...options })).toEqual(result);
+});
+
+test("tells of a server that is not there", async () => {
+  const url = await serve(() => undefined);
+  const gone = url.replace(/:\d+/, ":1");
+  expect(await request({ ...limits, url: gone })).toEqual({
+    failure: "network",
+    code: "ECONNREFUSED",
+  });
+});
