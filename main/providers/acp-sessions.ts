@@ -1,4 +1,4 @@
-import type { ClaudeAccountConnection, CursorConnection } from "../../common/acp-connections";
+import type { ClaudeAccountConnection, CursorConnection } from "../../common/provider-snapshots";
 import type { ProviderAdapter } from "../agent/provider-adapter";
 
 interface AccountSession<View> {
