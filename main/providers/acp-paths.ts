@@ -1,0 +1,90 @@
+import { readFile, stat } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+import {
+  canonicalExistingOrLexical,
+  containsAbsolutePath,
+  hasTraversal,
+  isInsideRoot,
+  type PathStyle,
+  pathApi,
+} from "../../base/path-containment";
+import type { CursorPolicy } from "../agent/provider-permissions";
+import { classifyMaterial } from "../security/protected-material";
+
+const SAFEGUARD_READ_LIMIT = 8 * 1024 * 1024;
+
+/** The path that an agent names, also as a file URL; nothing for one that can't be judged. */
+export function namedPath(raw: string): string | undefined {
+  const text = raw.trim();
+  const path = /^file:/i.test(text) ? pathOfUrl(text) : text;
+  return !path || path.includes("\0") || hasTraversal(path) ? undefined : path;
+}
+
+function pathOfUrl(url: string): string | undefined {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Every place that the path may stand for, links followed, also when nothing exists there yet. A
+ * relative one is meant from the agent's folder, which is one of the roots.
+ */
+function placesMeant(raw: string, roots: readonly string[], style: PathStyle): string[] {
+  const api = pathApi(style);
+  const path = namedPath(raw);
+  if (path === undefined) return [];
+  if (api.isAbsolute(path)) return [canonicalExistingOrLexical(path, style)];
+  // A Windows path such as "C:a" depends on what that drive's folder is.
+  if (style === "win32" && containsAbsolutePath(path)) return [];
+  return roots.map((root) => canonicalExistingOrLexical(api.join(root, path), style));
+}
+
+/** True when every path lies inside a root, wherever links lead. */
+export function pathsAllowed(
+  paths: readonly string[],
+  roots: readonly string[],
+  emptyAllowed: boolean,
+  style: PathStyle,
+): boolean {
+  if (paths.length === 0) return emptyAllowed;
+  const granted = canonicalRoots(roots, style);
+  return paths.every((path) => {
+    const places = placesMeant(path, granted, style);
+    return (
+      places.length > 0 &&
+      places.every((place) => granted.some((root) => isInsideRoot(root, place, style)))
+    );
+  });
+}
+
+function canonicalRoots(roots: readonly string[], style: PathStyle) {
+  return roots.filter(Boolean).map((root) => canonicalExistingOrLexical(root, style));
+}
+
+/** False for a file that holds secrets, and for one that can't be looked through. */
+export async function secretReadAllowed(
+  raw: string,
+  { readableRoots, safeguardPatterns }: CursorPolicy,
+  style: PathStyle,
+): Promise<boolean> {
+  const places = placesMeant(raw, canonicalRoots(readableRoots, style), style);
+  const verdicts = places.map((place) => isHarmless(place, safeguardPatterns));
+  return places.length > 0 && (await Promise.all(verdicts)).every(Boolean);
+}
+
+async function isHarmless(path: string, patterns: readonly string[]): Promise<boolean> {
+  try {
+    const stats = await stat(path);
+    if (stats.isDirectory()) return !classifyMaterial(path, "", patterns).protected;
+    if (!stats.isFile() || stats.size > SAFEGUARD_READ_LIMIT) return false;
+    const bytes = await readFile(path);
+    // One that grows meanwhile may end in something that was not looked at.
+    if (bytes.length !== stats.size || bytes.includes(0)) return false;
+    return !classifyMaterial(path, bytes.toString("utf8"), patterns).protected;
+  } catch {
+    return false;
+  }
+}
