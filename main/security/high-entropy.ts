@@ -131,8 +131,15 @@ function isOrdinaryLink(value: string): boolean {
   if (url.host === "linear.app") {
     return /^\/[^/]+\/issue\/[A-Z][A-Z0-9]*-\d+(?:\/[^/]+)?\/?$/.test(url.pathname);
   }
-  return GITHUB_HOSTS.includes(url.host);
+  return GITHUB_HOSTS.includes(url.host) || (ID_PAGES[url.host]?.test(url.pathname) ?? false);
 }
+
+/** Pages whose address ends in the id of what they show. */
+const ID_PAGES: Record<string, RegExp> = {
+  "notion.so": /[0-9a-f]{32}$/i,
+  "www.notion.so": /[0-9a-f]{32}$/i,
+  "bitbucket.org": /\/commits\/[0-9a-f]{40}$/i,
+};
 
 const isShort = (number: string) => /^\d{1,5}$/.test(number);
 

@@ -18,6 +18,8 @@ test.each<[string, unknown, string[]]>([
   ["a version below a key", "key\nv12.20.3-beta.1", []],
   ["a local address", `open "http://localhost:3000/${random}x/y.html"`, ["content.high_entropy $"]],
   ["a random member", { items: [{ token: random }] }, ["content.high_entropy $.items[0].token"]],
+  ["a mark of the next page", { pageInfo: { endCursor: random }, next_cursor: random }, []],
+  ["a key among page marks", { cursor: `sk-${random}` }, ["content.provider_credential $.cursor"]],
   ["a sentence with one", { text: `see ${random}` }, []],
   ["a member named password", { password: "Ab3defgh" }, []],
   ["a label within a member", { note: "secret\nAb3defgh" }, ["content.labelled_credential $.note"]],

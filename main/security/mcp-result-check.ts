@@ -31,6 +31,9 @@ const MAX_NODES = 2048;
 const MAX_DEPTH = 16;
 const MAX_DIAGNOSTICS = 32;
 
+/** What a server wants to be asked for next looks random, and opens nothing by itself. */
+const PAGE_MARK = /(?:\.cursor|Cursor|_cursor)$/;
+
 const LABELLED_CREDENTIAL = "content.labelled_credential";
 const STRUCTURE_LIMIT = "content.structure_limit";
 
@@ -107,6 +110,7 @@ function checkJson(result: unknown): McpResultDiagnostic[] {
 
   function checkString(value: string, path: string) {
     for (const rule of rulesFor(value)) {
+      if (rule === HIGH_ENTROPY && PAGE_MARK.test(path)) continue;
       const isShaped = rule === HIGH_ENTROPY || rule === "content.provider_credential";
       add(rule, path, "string", isShaped ? mcpValueShape(value) : undefined);
     }

@@ -67,6 +67,8 @@ describe("stays silent on", () => {
     ["an error message", `"Could not read 3 of the Files in the current Folder, try again"`],
     ["a long name", `"http2.constants.NGHTTP2_DEFAULT_WEIGHT_of_the_session"`],
     ["a link to a commit", `"https://github.com/Org/Repo1/blob/${random}/file.ts"`],
+    ["a link to a page", `"https://www.notion.so/acme/Road-Map-Q4-${hash.slice(0, 32)}"`],
+    ["a link to a page of code", `"https://bitbucket.org/Acme/Shop2/commits/${hash.slice(0, 40)}"`],
     ["a call", "const password = entry.getPassword()"],
     ["a chain of names", "configuration.authentication.currentTokenProvider"],
     ["a rule for passwords", "password: z.string().min(8).max(64)"],
