@@ -27,35 +27,12 @@ test("a read that starts several programs stays cancelled between them", async (
   expect(await newer).toBe("newer");
 });
 
-test("changes wait for each other, also for one that fails", async () => {
+test("tasks that hold a slot run side by side and are cancelled together", async () => {
   const slots = createToolSlots();
-  const order: string[] = [];
-  const change = (name: string, script: string) =>
-    slots.inTurn("changes", async (signal) => {
-      order.push(`${name} begins`);
-      const { code } = await runTool("sh", ["-c", script], { maxBytes: 100, signal });
-      order.push(`${name} ends`);
-      if (code !== 0) throw new Error(`${name} failed`);
-    });
-  const first = change("first", "sleep 0.2; exit 1");
-  const second = change("second", "exit 0");
-  await expect(first).rejects.toThrow("first failed");
-  await second;
-  expect(order).toEqual(["first begins", "first ends", "second begins", "second ends"]);
-});
-
-test("cancelling ends the change that runs and starts none that waits", async () => {
-  const slots = createToolSlots();
-  let started = false;
-  const running = slots.inTurn("changes", sleep);
-  const waiting = slots.inTurn("changes", async () => {
-    started = true;
-  });
-  slots.cancel("changes");
-  await expect(running).rejects.toThrow("Cancelled");
-  await expect(waiting).rejects.toThrow("Cancelled");
-  expect(started).toBe(false);
-  expect(await slots.inTurn("changes", echo("next"))).toBe("next");
+  const running = [slots.hold("a", sleep), slots.hold("a", sleep)];
+  expect(await slots.hold("a", echo("beside them"))).toBe("beside them");
+  slots.cancel("a");
+  for (const task of running) await expect(task).rejects.toThrow("Cancelled");
 });
 
 test("says plainly that a program can't be started", async () => {

@@ -1,33 +1,28 @@
 import { existsSync } from "node:fs";
 import { resolveExecutableName } from "../../base/executables";
 import { type CommandOptions, type CommandResult, runCommand } from "../../base/run-command";
-import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
-
-type SlotTask<T> = (signal: AbortSignal) => Promise<T>;
 
 /**
- * Keeps requests that run outside programs (git, ripgrep) from piling up or disturbing each other.
- * A task hands its signal to each program that it starts.
+ * Requests that run outside programs (git, ripgrep), so that they can be cancelled. A slot is a name
+ * for those that are cancelled together; a task hands its signal to each program that it starts.
  */
 export interface ToolSlots {
-  /** For reads: the newest task of a slot cancels the one before. */
-  newest<T>(slot: string, task: SlotTask<T>): Promise<T>;
-  /** For changes: they wait for each other, and a newer one never cancels an older one. */
-  inTurn<T>(slot: string, task: SlotTask<T>): Promise<T>;
-  /** Cancels what runs in a slot, and what waits there. */
+  /** Runs beside whatever else runs in the slot. */
+  hold<T>(slot: string, task: (signal: AbortSignal) => Promise<T>): Promise<T>;
+  /** Cancels what runs in the slot first: for answers of which only the latest is wanted. */
+  newest<T>(slot: string, task: (signal: AbortSignal) => Promise<T>): Promise<T>;
   cancel(slot: string): void;
   stopAll(): void;
 }
 
 export function createToolSlots(): ToolSlots {
   const underWay = new Set<{ slot: string; controller: AbortController }>();
-  const queues = new Map<string, SerialQueue>();
 
-  async function hold<T>(slot: string, start: SlotTask<T>): Promise<T> {
+  async function hold<T>(slot: string, task: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const holder = { slot, controller: new AbortController() };
     underWay.add(holder);
     try {
-      return await start(holder.controller.signal);
+      return await task(holder.controller.signal);
     } finally {
       underWay.delete(holder);
     }
@@ -37,25 +32,13 @@ export function createToolSlots(): ToolSlots {
     for (const holder of underWay) if (holder.slot === slot) holder.controller.abort();
   }
 
-  function queueOf(slot: string): SerialQueue {
-    const queue = queues.get(slot) ?? createSerialQueue();
-    queues.set(slot, queue);
-    return queue;
-  }
-
   return {
-    cancel,
+    hold,
     newest(slot, task) {
       cancel(slot);
       return hold(slot, task);
     },
-    inTurn: (slot, task) =>
-      hold(slot, (signal) =>
-        queueOf(slot)(() => {
-          refuseCancelled(signal);
-          return task(signal);
-        }),
-      ),
+    cancel,
     stopAll() {
       for (const { controller } of underWay) controller.abort();
     },
@@ -87,10 +70,6 @@ export async function runTool(
   const result = await runCommand(file, args, options).catch(() => {
     throw new Error("Tool failed");
   });
-  refuseCancelled(options.signal);
+  if (options.signal?.aborted) throw new Error("Cancelled");
   return result;
-}
-
-function refuseCancelled(signal: AbortSignal | undefined) {
-  if (signal?.aborted) throw new Error("Cancelled");
 }
