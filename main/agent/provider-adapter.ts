@@ -99,6 +99,8 @@ export interface ProviderTurn {
   cwd: string;
   /** Providers keep their threads and sessions by conversation. */
   conversationId: string;
+  /** What was said before this turn, for an agent that no longer knows or never heard it. */
+  earlierTurns?: readonly SeedTurn[];
   /**
    * Fires when the turn is cancelled, and only until `sendTurn` has settled. It may have fired
    * before: a provider looks at it before it starts a process, before it hands over the prompt, and
