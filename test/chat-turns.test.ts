@@ -540,4 +540,12 @@ test("questions are answered in their place, and the form survives a refusal", a
   for (const [kind, text] of completed as [never, string][]) await stage.hear(id, kind, text);
   await expect.poll(sends).toBe(before + 1);
   await expect.poll(() => stage.look()).toMatchObject({ activity: "Working" });
+
+  // The next one waits for the user, or an agent could go on for ever.
+  const again = [...accepted, ["text", ask({ ...only, prompt: "Really?" })], ...completed];
+  for (const [kind, text] of again as [never, string][]) await stage.hear(id, kind, text);
+  await page.click(".question-card:has-text('Really?') >> text=Yes");
+  expect(sends()).toBe(before + 1);
+  await page.click("text=Submit Answers");
+  await expect.poll(sends).toBe(before + 2);
 });

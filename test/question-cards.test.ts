@@ -11,6 +11,7 @@ async function openReply() {
     script: `
       import { bindMessageMenu } from "./chat/message-actions";
       import { createQuestionCards } from "./chat/question-cards";
+      import { parseAgentQuestions } from "./chat/question-format";
       const output = document.querySelector("main");
       bindMessageMenu(output, output, () => output.textContent);
       globalThis.sent = [];
@@ -20,7 +21,7 @@ async function openReply() {
         sendAnswer: async (payload) => { sent.push(JSON.parse(payload).answers); return outcome; },
       });
       globalThis.draw = (text, context = { isRunning: false }) => {
-        const view = cards.view(output, text, context);
+        const view = cards.view(output, text, { set: parseAgentQuestions(text), ...context });
         output.replaceChildren(...(view?.content ?? [text]));
         return [view?.state, view?.payload];
       };

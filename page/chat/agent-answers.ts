@@ -35,10 +35,10 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     }
   }
 
-  /** Questions with one possible answer each need no user. */
+  /** Questions with one possible answer each need no user, the first time. */
   async function answerByItself(chat: ChatState) {
     const last = chat.turns.at(-1);
-    const set = last && questionsIn(last);
+    const set = last && questionsIn(chat, last);
     if (!last || !set || set.questions.length > 0 || followingAnswer(chat, last)) return;
     const key = `${chat.id}\n${last.output}`;
     // A turn that failed or that the user has stopped is not to be taken up again.

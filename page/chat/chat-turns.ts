@@ -134,8 +134,8 @@ function subagentStateFromText(text: string): JobState {
 
 const questions = new WeakMap<ChatTurn, { output: string; set: QuestionSet | undefined }>();
 
-/** What the agent asks in this turn. Read once for each change of the reply. */
-export function questionsIn(turn: ChatTurn): QuestionSet | undefined {
+/** Read once for each change of the reply. */
+function questionsOf(turn: ChatTurn): QuestionSet | undefined {
   const { output } = turn;
   const known = questions.get(turn);
   if (known?.output === output) return known.set;
@@ -143,6 +143,18 @@ export function questionsIn(turn: ChatTurn): QuestionSet | undefined {
   const set = output.includes('"questions"') ? parseAgentQuestions(output) : undefined;
   questions.set(turn, { output, set });
   return set;
+}
+
+/**
+ * What the agent asks in this turn. Questions of one choice answer themselves, but never twice in a
+ * row: an agent that goes on asking would run on without the user.
+ */
+export function questionsIn(chat: ChatState, turn: ChatTurn): QuestionSet | undefined {
+  const set = questionsOf(turn);
+  if (set?.questions.length !== 0 || !isAnswerPayload(turn.message?.text ?? "")) return set;
+  const before = chat.turns[chat.turns.indexOf(turn) - 1];
+  const wasAutomatic = before && questionsOf(before)?.questions.length === 0;
+  return wasAutomatic ? { ...set, questions: set.autoResolved, autoResolved: [] } : set;
 }
 
 /** The message that answers the questions of this turn. */
@@ -157,7 +169,7 @@ export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
   const before = chat.turns[chat.turns.indexOf(turn) - 1];
   return (
     before !== undefined &&
-    questionsIn(before) !== undefined &&
+    questionsOf(before) !== undefined &&
     isAnswerPayload(turn.message?.text ?? "")
   );
 }
@@ -166,5 +178,5 @@ export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
 export function hasOpenQuestions(chat: ChatState): boolean {
   if (chat.asleep.at(-1)?.text.includes('"questions"')) wakeTurns(chat);
   const last = chat.turns.at(-1);
-  return last !== undefined && (questionsIn(last)?.questions.length ?? 0) > 0;
+  return last !== undefined && (questionsIn(chat, last)?.questions.length ?? 0) > 0;
 }

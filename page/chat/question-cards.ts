@@ -6,7 +6,6 @@ import {
   answerCount,
   buildAnswerPayload,
   formatAnswerTranscript,
-  parseAgentQuestions,
   pendingQuestionBlock,
   type QuestionAnswer,
   type QuestionChoice,
@@ -36,6 +35,13 @@ export interface QuestionView {
   payload?: string;
 }
 
+interface QuestionContext {
+  /** What the reply asks, as far as it is written. */
+  set: QuestionSet | undefined;
+  isRunning: boolean;
+  answer?: string | undefined;
+}
+
 interface OpenForm {
   /** The questions it was made for: the words around them may still grow. */
   source: string;
@@ -55,9 +61,8 @@ export function createQuestionCards({ renderIntro, sendAnswer }: QuestionHooks) 
   function view(
     output: HTMLElement,
     text: string,
-    { isRunning, answer }: { isRunning: boolean; answer?: string | undefined },
+    { set, isRunning, answer }: QuestionContext,
   ): QuestionView | undefined {
-    const set = parseAgentQuestions(text);
     if (!set) {
       const pending = isRunning ? pendingQuestionBlock(text) : undefined;
       if (!pending) {

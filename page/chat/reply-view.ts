@@ -30,14 +30,14 @@ export function createReplyViews(
 
     function update(chat: ChatState, turn: ChatTurn) {
       const isRunning = chat.running && turn === chat.activeTurn;
-      const set = questionsIn(turn);
+      const set = questionsIn(chat, turn);
       // Looking through a long reply takes its time, and most ask nothing.
       const mayAsk = set || (isRunning && turn.output.includes("```vantor-questions"));
       const answer = set && followingAnswer(chat, turn);
       const state = mayAsk ? `${isRunning} ${turn.output.length} ${answer ?? ""}` : "text";
       if (mayAsk && state === drawn) return;
       text = { host, write: growing.update };
-      const view = mayAsk ? cards.view(output, turn.output, { isRunning, answer }) : undefined;
+      const view = mayAsk ? cards.view(output, turn.output, { set, isRunning, answer }) : undefined;
       if (view) setChildren(output, view.content);
       else {
         growing.update(turn.output);
