@@ -1,0 +1,28 @@
+import { isPlainObject } from "../../common/checks";
+import type { TokenUsage } from "../../common/jobs";
+
+/** A count as it may be added up: whole, not negative, and no larger than numbers are exact. */
+export function countOf(value: unknown): number {
+  const isCount = typeof value === "number" && Number.isFinite(value) && value > 0;
+  return isCount ? Math.min(Math.trunc(value), Number.MAX_SAFE_INTEGER) : 0;
+}
+
+/** The last turn in the Codex agent's notice of used tokens. */
+export function codexTurnUsage(params: unknown): TokenUsage | null {
+  const usage = isPlainObject(params) && isPlainObject(params.tokenUsage) && params.tokenUsage.last;
+  if (!isPlainObject(usage)) return null;
+  return {
+    tokensIn: countOf(usage.inputTokens),
+    tokensOut: countOf(usage.outputTokens) + countOf(usage.reasoningOutputTokens),
+    tokensTotal: countOf(usage.totalTokens),
+  };
+}
+
+/** What a reply of the Anthropic Messages API has cost. */
+export function claudeMessageUsage(body: unknown): TokenUsage | null {
+  const usage = isPlainObject(body) && body.usage;
+  if (!isPlainObject(usage)) return null;
+  const tokensIn = countOf(usage.input_tokens);
+  const tokensOut = countOf(usage.output_tokens);
+  return tokensIn + tokensOut === 0 ? null : { tokensIn, tokensOut, tokensTotal: 0 };
+}
