@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { createStateFile } from "../../base/state-file";
 import type { ConversationHistory, TurnOutcome } from "../../common/conversations";
 import type { PlanCta } from "../../common/plans";
 import { type Conversation, conversationView, planCtaForConversation } from "./conversation";
@@ -24,7 +25,6 @@ import { parseConversationLedger } from "./ledger-parser";
 import { createListDocument } from "./list-document";
 import type { SeedTurn } from "./provider-adapter";
 import { quietly } from "./quietly";
-import { createStateFile } from "./state-file";
 
 export type ConversationLedger = ReturnType<typeof createConversationLedger>;
 

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { quarantineCorruptFile, readTextIfPresent } from "../../base/atomic-file";
+import { createStateFile } from "../../base/state-file";
 import { isOpenJob, type Job, type JobEvent } from "../../common/jobs";
 import {
   appendJobEvent,
@@ -17,7 +18,6 @@ import { parseJobStore } from "./jobs-parser";
 import { createListDocument } from "./list-document";
 import type { SubagentChange } from "./provider-adapter";
 import { quietly } from "./quietly";
-import { createStateFile } from "./state-file";
 
 interface JobsInput {
   userDataRoot: string;

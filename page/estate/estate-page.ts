@@ -1,4 +1,5 @@
 import { el } from "../shell/element";
+import { createLatestRequest } from "../shell/latest-request";
 import { EMPTY_ESTATE, type EstateRow, needsAttention, readEstate } from "./estate-view";
 
 export interface EstateParts {
@@ -29,7 +30,7 @@ export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
   const { count, status, updated, filter, empty, table, notice } = parts;
   let estate = EMPTY_ESTATE;
   let activeId = hooks.activeProjectId();
-  let newestRefresh = 0;
+  const latest = createLatestRequest();
 
   filter.replaceChildren(...FILTERS.map(([value, label]) => el("option", { value }, label)));
   filter.addEventListener("change", paint);
@@ -43,16 +44,15 @@ export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
   });
 
   async function refresh() {
-    newestRefresh += 1;
-    const own = newestRefresh;
     showBusy(true);
     notice.textContent = "";
-    const snapshot = await vantor.estate.refresh().catch(() => "");
-    // The newer one ends the waiting.
-    if (own !== newestRefresh) return;
-    showBusy(false);
-    estate = readEstate(snapshot);
-    paint();
+    const snapshot = vantor.estate.refresh().catch(() => "");
+    // Of several, the newest ends the waiting.
+    await latest(snapshot, (text) => {
+      showBusy(false);
+      estate = readEstate(text);
+      paint();
+    });
   }
 
   function showBusy(isBusy: boolean) {

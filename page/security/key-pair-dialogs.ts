@@ -9,9 +9,9 @@ import {
   type SecretTransfer,
 } from "../../common/keyring";
 import { el } from "../shell/element";
+import { createOneAtATime } from "../shell/one-at-a-time";
 import { caption, type FormDialog, labelled, openFormDialog } from "./form-dialog";
 import { deleteWarning, type KeyringProject, moveBlockedText } from "./key-pair-texts";
-import { createOneAtATime } from "./one-at-a-time";
 
 const TOO_LONG = `The value is larger than the Keyring limit of ${MAX_SECRET_VALUE} characters.`;
 

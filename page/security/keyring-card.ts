@@ -4,8 +4,8 @@ import { settingsError } from "../shell/error-texts";
 import { keyringErrorNotice } from "../shell/keyring-notice";
 import { namedParts } from "../shell/named-parts";
 import { type InlineNoticeSpec, setInlineNotice } from "../shell/notices";
+import type { OneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
-import type { OneAtATime } from "./one-at-a-time";
 
 interface Look {
   title: string;

@@ -9,8 +9,8 @@ import { el } from "../shell/element";
 import { settingsError } from "../shell/error-texts";
 import { namedParts } from "../shell/named-parts";
 import { createTimedNotice, setInlineNotice } from "../shell/notices";
+import type { OneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
-import type { OneAtATime } from "./one-at-a-time";
 
 const OPERATIONS = [
   "Agent access to protected files",

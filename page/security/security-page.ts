@@ -3,9 +3,9 @@ import { el } from "../shell/element";
 import { settingsError } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 import { namedParts } from "../shell/named-parts";
+import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
 import { mountKeyringCard } from "./keyring-card";
-import { createOneAtATime } from "./one-at-a-time";
 import { mountPolicyTab } from "./policy-tab";
 
 export interface SecurityHooks {

@@ -1,5 +1,5 @@
-import { writeAtomicFile } from "../../base/atomic-file";
-import { createSerialQueue } from "../../base/serial-queue";
+import { writeAtomicFile } from "./atomic-file";
+import { createSerialQueue } from "./serial-queue";
 
 /** How long changes that nobody waits for may stay in memory. */
 const SOON_MS = 250;

@@ -1,0 +1,21 @@
+import { isPackaged } from "./build-facts";
+
+/** Services that Vantor itself asks. Those that the user connects have addresses of their own. */
+const ADDRESSES = {
+  openai: "https://api.openai.com",
+  anthropic: "https://api.anthropic.com",
+  npm: "https://registry.npmjs.org",
+  github: "https://api.github.com",
+  node: "https://nodejs.org",
+} as const;
+
+export type OutsideService = keyof typeof ADDRESSES;
+
+/**
+ * Without a path. In a checkout `VANTOR_OPENAI_ADDRESS` and its like can lead to a stand-in on this
+ * machine, and nowhere else: keys are sent there.
+ */
+export function outsideAddress(service: OutsideService): string {
+  const standIn = isPackaged ? "" : process.env[`VANTOR_${service.toUpperCase()}_ADDRESS`];
+  return standIn && /^http:\/\/127\.0\.0\.1:\d+$/.test(standIn) ? standIn : ADDRESSES[service];
+}
