@@ -26,3 +26,14 @@ export function claudeMessageUsage(body: unknown): TokenUsage | null {
   const tokensOut = countOf(usage.output_tokens);
   return tokensIn + tokensOut === 0 ? null : { tokensIn, tokensOut, tokensTotal: 0 };
 }
+
+/** What a prompt over the Agent Client Protocol has cost, told in its result. */
+export function acpPromptUsage(result: unknown): TokenUsage | null {
+  const usage = isPlainObject(result) && result.usage;
+  if (!isPlainObject(usage)) return null;
+  const { inputTokens, cachedReadTokens, cachedWriteTokens, outputTokens, totalTokens } = usage;
+  const tokensIn = countOf(inputTokens) + countOf(cachedReadTokens) + countOf(cachedWriteTokens);
+  const tokensOut = countOf(outputTokens);
+  const tokensTotal = countOf(totalTokens) || tokensIn + tokensOut;
+  return tokensTotal === 0 ? null : { tokensIn, tokensOut, tokensTotal };
+}

@@ -1,0 +1,283 @@
+import type { ActivitySignal } from "../../common/agent-activity";
+import type { AgentMode } from "../../common/agent-status";
+import type { TurnOutcome } from "../../common/conversations";
+import type { TokenUsage } from "../../common/jobs";
+import type { McpServerSpec } from "../agent/provider-adapter";
+import type { CursorPermission } from "../agent/provider-permissions";
+import { createAcpConnection } from "./acp-connection";
+import { decideCursorPermission } from "./acp-permissions";
+import {
+  advertisedModels,
+  createChangedPathsReader,
+  cursorUpdateActivity,
+  fields,
+  list,
+  planSubmissionFrom,
+  updateText,
+} from "./acp-updates";
+import type { LineTransport } from "./line-transport";
+import { acpPromptUsage } from "./usage-readers";
+
+const HANDSHAKE_MS = 60_000;
+const PROMPT_MS = 600_000;
+
+const CANCELLED = { outcome: { outcome: "cancelled" } };
+
+/** What differs from one agent to the next. */
+export interface AcpClientOptions {
+  /** Begins every failure text. */
+  providerName: string;
+  /** How the agent signs in; null when it needs no word about that. */
+  authMethodId: string | null;
+  /** The offered model that is meant by the chosen one. */
+  resolveModel(requested: string, advertised: readonly string[]): string | null;
+  modelMethod: "set_model" | "config_option";
+  /** Lines as they come; otherwise when the reply is complete. */
+  streamText: boolean;
+  /** Agents that can't reach servers by address would leave them out without a word. */
+  requireHttpMcpCapability: boolean;
+  /** The agent takes a session up again with other tool servers. */
+  resumeSessions: boolean;
+  /** The agent's own mode, in which it asks before it changes anything. */
+  sessionMode?: string;
+  sessionMeta?: object;
+}
+
+export interface AcpTurn {
+  mode: AgentMode;
+  cwd: string;
+  /** Null leaves the choice to the agent. */
+  model: string | null;
+  prompt: string;
+  /** A session that is to go on, from this agent process or an earlier one. */
+  resumeId: string | null;
+  mcpServers: readonly McpServerSpec[];
+  permission: CursorPermission;
+  /** Ends the turn, and the agent's process with it. */
+  signal: AbortSignal;
+  onText(line: string): void;
+  onActivity(signal: ActivitySignal): void;
+  onPlanSubmission?: ((plan: string) => void) | undefined;
+}
+
+export interface AcpTurnResult {
+  outcome: TurnOutcome;
+  /** The whole reply. */
+  text: string;
+  /** Null when the turn failed. */
+  sessionId: string | null;
+  /** Why it failed, for the user. */
+  error: string;
+  usage: TokenUsage | null;
+}
+
+interface AcpSession {
+  id: string;
+  cwd: string;
+  /** The tool servers that it was opened with. */
+  servers: string;
+  advertised: string[];
+  /** The model that was last set; empty before the first. */
+  model: string;
+}
+
+interface RunningTurn {
+  input: AcpTurn;
+  /** The agent has the prompt. What it says before that is about earlier turns. */
+  isPrompting: boolean;
+  changedPaths(update: Record<string, unknown>): string[];
+  reply: string;
+  /** The text after the last line end. */
+  unfinishedLine: string;
+}
+
+export type AcpClient = ReturnType<typeof openAcp>;
+
+/**
+ * Drives one agent process that speaks the Agent Client Protocol. One turn at a time; after one that
+ * was cancelled or has failed, the process is of no use any more.
+ */
+export function openAcp(transport: LineTransport, options: AcpClientOptions) {
+  const { providerName } = options;
+  const connection = createAcpConnection(transport, providerName, { answer, onUpdate });
+  let offersHttpMcp: boolean | undefined;
+  let session: AcpSession | undefined;
+  /** The session of the last turn may be taken up as it is. */
+  let isReady = false;
+  let current: RunningTurn | undefined;
+
+  async function turn(input: AcpTurn): Promise<AcpTurnResult> {
+    const { signal } = input;
+    const changedPaths = createChangedPathsReader();
+    const running = { input, changedPaths, isPrompting: false, reply: "", unfinishedLine: "" };
+    current = running;
+    signal.addEventListener("abort", interrupt);
+    try {
+      const { id } = await openSession(input);
+      await selectModel(input);
+      running.isPrompting = true;
+      const result = fields(
+        await request("session/prompt", {
+          sessionId: id,
+          prompt: [{ type: "text", text: input.prompt }],
+        }),
+      );
+      const cancelled = result.stopReason === "cancelled";
+      if (!cancelled) tellRest(running);
+      return {
+        outcome: cancelled ? "cancelled" : "completed",
+        ...{ text: running.reply, sessionId: id, error: "" },
+        usage: cancelled ? null : acpPromptUsage(result),
+      };
+    } catch (failure) {
+      isReady = false;
+      const ended = { text: "", usage: null };
+      if (signal.aborted) {
+        return { ...ended, outcome: "cancelled", sessionId: session?.id ?? null, error: "" };
+      }
+      const error = publicError((failure as Error).message, providerName);
+      return { ...ended, outcome: "failed", sessionId: null, error };
+    } finally {
+      signal.removeEventListener("abort", interrupt);
+      current = undefined;
+    }
+  }
+
+  /** An agent that is told so may still write down what it has done; it gets no time to do more. */
+  function interrupt() {
+    if (session) connection.notify("session/cancel", { sessionId: session.id });
+    transport.stop();
+  }
+
+  function request(method: string, params: object): Promise<unknown> {
+    const signal = current?.input.signal ?? AbortSignal.abort();
+    const timeoutMs = method === "session/prompt" ? PROMPT_MS : HANDSHAKE_MS;
+    return connection.request({ method, params, timeoutMs, signal });
+  }
+
+  /** The session of the last turn, when it is in the same folder and has the same tool servers. */
+  async function openSession(input: AcpTurn): Promise<AcpSession> {
+    const { cwd, mcpServers } = input;
+    const servers = JSON.stringify(mcpServers);
+    const before = session;
+    const isSameFolder = !before || before.cwd === cwd;
+    const isSame = isSameFolder && (!before || before.servers === servers);
+    if (before && isReady && isSame) return before;
+
+    if (!isReady || !options.resumeSessions) await shakeHands();
+    if (options.requireHttpMcpCapability && !offersHttpMcp && mcpServers.some(isHttp)) {
+      throw new Error(`${providerName} does not support HTTP MCP attachment.`);
+    }
+    const mayGoOn = options.resumeSessions ? isSameFolder : isSame;
+    const resumeId = mayGoOn ? input.resumeId : null;
+    session = undefined;
+    const { sessionMeta, sessionMode } = options;
+    const opened = fields(
+      await request(resumeId === null ? "session/new" : reopenMethod(), {
+        ...{ cwd, mcpServers: mcpServers.map(serverForAgent) },
+        ...(sessionMeta && { _meta: sessionMeta }),
+        ...(resumeId !== null && { sessionId: resumeId }),
+      }),
+    );
+    const id = options.resumeSessions ? opened.sessionId || resumeId : resumeId || opened.sessionId;
+    if (typeof id !== "string" || id === "") throw new Error(`${providerName} session/new failed.`);
+    session = { id, cwd, servers, advertised: advertisedModels(opened), model: "" };
+    if (sessionMode) await request("session/set_mode", { sessionId: id, modeId: sessionMode });
+    isReady = true;
+    return session;
+  }
+
+  const reopenMethod = () => (options.resumeSessions ? "session/resume" : "session/load");
+
+  async function shakeHands() {
+    const agent = fields(
+      await request("initialize", {
+        protocolVersion: 1,
+        clientInfo: { name: "vantor", version: "0.1.0" },
+        clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
+      }),
+    );
+    if (agent.protocolVersion !== 1) throw new Error("Unsupported ACP protocol version");
+    offersHttpMcp = fields(fields(agent.agentCapabilities).mcpCapabilities).http === true;
+
+    const { authMethodId: methodId } = options;
+    const methods = list(agent.authMethods).map((method) => fields(method).id);
+    if (methodId === null || methods.length === 0) return;
+    if (!methods.includes(methodId)) throw new Error(`${providerName} authenticate failed.`);
+    await request("authenticate", { methodId });
+  }
+
+  async function selectModel({ model }: AcpTurn) {
+    if (!model || !session) return;
+    const { id: sessionId, advertised } = session;
+    const modelId = advertised.length === 0 ? model : options.resolveModel(model, advertised);
+    if (modelId === null) {
+      throw new Error(`${providerName} did not advertise the selected model.`);
+    }
+    if (modelId === session.model) return;
+    if (options.modelMethod === "set_model") {
+      await request("session/set_model", { sessionId, modelId });
+    } else {
+      const option = { configId: "model", value: modelId };
+      await request("session/set_config_option", { sessionId, ...option });
+    }
+    session.model = modelId;
+  }
+
+  function onUpdate(params: unknown) {
+    const { sessionId, update } = fields(params);
+    if (!current || !session || sessionId !== session.id) return;
+    const news = fields(update);
+    const { onActivity } = current.input;
+    const paths = current.changedPaths(news);
+    if (!current.isPrompting) return;
+    if (paths.length > 0) onActivity({ op: "acp_paths", paths });
+    const activity = cursorUpdateActivity(news);
+    if (activity) onActivity(activity);
+    hearText(current, updateText(news));
+  }
+
+  function hearText(running: RunningTurn, text: string) {
+    running.reply += text;
+    if (!options.streamText) return;
+    const lines = (running.unfinishedLine + text).split("\n");
+    running.unfinishedLine = lines.pop() ?? "";
+    for (const line of lines) running.input.onText(line);
+  }
+
+  function tellRest({ input, reply, unfinishedLine }: RunningTurn) {
+    if (!options.streamText) for (const line of reply.split("\n")) input.onText(line);
+    else if (unfinishedLine !== "") input.onText(unfinishedLine);
+  }
+
+  async function answer(method: string, params: unknown): Promise<object | undefined> {
+    if (method === "cursor/ask_question" || method === "cursor/create_plan") return CANCELLED;
+    if (method !== "session/request_permission") return undefined;
+    if (!current) return CANCELLED;
+    const { input, isPrompting } = current;
+    const plan = input.mode === "plan" && isPrompting ? planSubmissionFrom(params) : null;
+    if (plan !== null) input.onPlanSubmission?.(plan);
+    const optionId = await decideCursorPermission(params, input.mode, input.permission);
+    if (optionId === null || input.signal.aborted) return CANCELLED;
+    return { outcome: { outcome: "selected", optionId } };
+  }
+
+  return { turn, stop: transport.stop };
+}
+
+const isHttp = (server: McpServerSpec) => "type" in server;
+
+/** As the protocol has it: names and values in a list. */
+function serverForAgent(server: McpServerSpec) {
+  const pairs = (values: Record<string, string>) =>
+    Object.entries(values).map(([name, value]) => ({ name, value }));
+  return "type" in server
+    ? { ...server, headers: pairs(server.headers) }
+    : { ...server, env: pairs(server.env) };
+}
+
+/** A failure text as the user may see it: an agent could put a key into one. */
+export function publicError(text: string, providerName: string): string {
+  const isPublic = text !== "" && text.length <= 240 && !/bearer|token|sk-|eyJ/i.test(text);
+  return isPublic ? text : `${providerName} request failed.`;
+}
