@@ -1,0 +1,52 @@
+import type { Socket } from "node:net";
+
+/** True when the program at the other end runs as this process's own user. */
+export type PeerCheck = (connection: Socket) => boolean;
+
+/** Linux: the option of a socket that tells its peer's process, user and group, four bytes each. */
+const SOL_SOCKET = 1;
+const SO_PEERCRED = 17;
+const CREDENTIALS_BYTES = 12;
+const USER_OFFSET = 4;
+
+/** Fails where the system can't be asked. */
+export async function createPeerCheck(): Promise<PeerCheck> {
+  // Windows lets nobody but the owner and administrators write to a pipe that was made without
+  // further rights, and a connection that can't write gets no answer.
+  if (process.platform === "win32") return () => true;
+
+  const { default: koffi } = await import("koffi");
+  const system = koffi.load(null);
+  const ownUser = process.getuid?.() ?? -1;
+  const userOf = process.platform === "linux" ? linuxReader() : bsdReader();
+
+  function linuxReader() {
+    const getsockopt = system.func(
+      "int getsockopt(int, int, int, _Out_ uint8_t *, _Inout_ uint32_t *)",
+    );
+    return (descriptor: number) => {
+      const credentials = Buffer.alloc(CREDENTIALS_BYTES);
+      const size = [CREDENTIALS_BYTES];
+      const failed = getsockopt(descriptor, SOL_SOCKET, SO_PEERCRED, credentials, size) !== 0;
+      return failed ? undefined : credentials.readUInt32LE(USER_OFFSET);
+    };
+  }
+  function bsdReader() {
+    const getpeereid = system.func("int getpeereid(int, _Out_ uint32_t *, _Out_ uint32_t *)");
+    return (descriptor: number) => {
+      const user = [0];
+      return getpeereid(descriptor, user, [0]) === 0 ? user[0] : undefined;
+    };
+  }
+
+  return (connection) => {
+    const descriptor = descriptorOf(connection);
+    return descriptor !== undefined && userOf(descriptor) === ownUser;
+  };
+}
+
+/** Node has no public way to it. */
+function descriptorOf(connection: Socket): number | undefined {
+  const { _handle: handle } = connection as Socket & { _handle?: { fd?: number } | null };
+  return handle?.fd !== undefined && handle.fd >= 0 ? handle.fd : undefined;
+}
