@@ -120,7 +120,7 @@ function cursorInstallNote(command: string) {
   return `Cursor Agent CLI not detected. Install it with \`${command}\`, or use Locate agent.`;
 }
 
-const MAX_TEXT_LENGTH = 240;
+export const MAX_TEXT_LENGTH = 240;
 const MAX_PATH_LENGTH = 1024;
 
 /** A text that may be shown: short, with no address in it and nothing like a credential. */

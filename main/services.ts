@@ -4,6 +4,7 @@ import type { ProviderAdapters } from "./agent/provider-adapter";
 import { type AgentServices, createAgentServices } from "./agent/services";
 import { type BrokerServices, createBrokerServices } from "./broker/services";
 import { type CoreServices, createCoreServices } from "./core/services";
+import type { StatusStripSources } from "./core/status-strip";
 import { createGitServices, type GitServices } from "./git/services";
 import { createIntelServices, type IntelServices } from "./intel/services";
 import { createMcpServices, type McpServices } from "./mcp/services";
@@ -25,6 +26,8 @@ export interface Joints {
   agentHostParts: Partial<AgentHostInputs>;
   /** Those who want to know which documents are open, and their text. */
   documentFollowers: DocumentFollower[];
+  /** What the bar at the foot of the window tells of other subsystems. */
+  statusStripSources: StatusStripSources;
 }
 
 /** What exists before the first slice is made. */
@@ -51,7 +54,7 @@ export interface Services
 export function createServices(desktop: Desktop): Services {
   const ready: ReadyServices = {
     ...createCoreServices(desktop),
-    ...{ agentProviders: {}, agentHostParts: {}, documentFollowers: [] },
+    ...{ agentProviders: {}, agentHostParts: {}, documentFollowers: [], statusStripSources: {} },
   };
   const later = () => services;
   const services: Services = {

@@ -21,6 +21,7 @@ beforeAll(() => {
       load: () => settings.load(),
       change: (change) => settings.change(change),
     } satisfies Settings,
+    providerSelection: { followSettings: async () => undefined },
   };
   registerCoreRequests(stores as unknown as Services, async (file) => {
     probed.push(file);

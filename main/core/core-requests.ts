@@ -8,7 +8,8 @@ import {
 } from "../../bridge/channels";
 import type { SettingsPatch, StoredSettings } from "../../common/settings";
 import type { Services } from "../services";
-import { handle, handleInTurn, ignored, passOn } from "./requests";
+import { enqueue } from "./global-queue";
+import { handle, ignored, passOn } from "./requests";
 import { parseSettingsPatch } from "./settings-change";
 import { buildStatusStripSnapshot } from "./status-strip";
 
@@ -16,10 +17,9 @@ export function registerCoreRequests(
   services: Services,
   isWorkingCodex: (file: string) => Promise<boolean>,
 ): void {
-  const { idleLock, requireAppearance, settings } = services;
+  const { idleLock, providerSelection, requireAppearance, settings } = services;
 
-  handle(SETTINGS_GET_CHANNEL, ignored, settings.load);
-  handleInTurn(SETTINGS_PATCH_CHANNEL, parseSettingsPatch, async (patch) => {
+  async function changeSettings(patch: SettingsPatch) {
     const current = await settings.load();
     const { codexPath } = patch;
     if (codexPath && codexPath !== current.codexPath && !(await isWorkingCodex(codexPath))) {
@@ -29,14 +29,24 @@ export function registerCoreRequests(
     if (patch.keyringIdleLockMinutes !== undefined) {
       idleLock.setMinutes(changed.keyringIdleLockMinutes);
     }
-    return changed;
+    return { changed, providersFollow: providerSelection.followSettings(patch, changed) };
+  }
+
+  handle(SETTINGS_GET_CHANNEL, ignored, settings.load);
+  handle(SETTINGS_PATCH_CHANNEL, parseSettingsPatch, async (patch) => {
+    const change = await enqueue(SETTINGS_PATCH_CHANNEL, () => changeSettings(patch));
+    // Outside the queue: a provider may take a minute to answer.
+    await change.providersFollow;
+    return change.changed;
   });
 
   handle(APPEARANCE_GET_CHANNEL, ignored, () => requireAppearance().get());
   handle(APPEARANCE_PATCH_CHANNEL, passOn, (payload) => requireAppearance().patch(payload));
   handle(APPEARANCE_RESET_CHANNEL, ignored, () => requireAppearance().reset());
 
-  handle(STATUS_STRIP_CHANNEL, ignored, () => buildStatusStripSnapshot(services));
+  handle(STATUS_STRIP_CHANNEL, ignored, () =>
+    buildStatusStripSnapshot(services, services.statusStripSources),
+  );
 }
 
 const CHATGPT = "openai-chatgpt";

@@ -23,7 +23,7 @@ const MIN_HEIGHT = 640;
 const BOUNDS_DEBOUNCE_MS = 300;
 
 export async function openWindow(services: Services, { blank = false } = {}): Promise<void> {
-  const { desktop, settings, userDataRoot } = services;
+  const { desktop, providerSelection, settings, userDataRoot } = services;
   if (!isPackaged) console.debug(`userData ${userDataRoot}`);
   rememberPage(PAGE_URL);
   const restored = blank ? null : (await settings.load()).window;
@@ -41,6 +41,7 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
     window.resize({ width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT }, { x: 0, y: 0 });
   }
   keepBounds(window, services);
+  providerSelection.broadcastProviderSnapshots();
 }
 
 function keepBounds(window: DesktopWindow, { settings }: Services) {

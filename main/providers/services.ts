@@ -1,11 +1,97 @@
+import { type Lazy, lazy } from "../../base/lazy";
 import type { ReadyServices, Services } from "../services";
+import { absentSession } from "./absent-session";
+import type { ClaudeAccountSession, CursorAccountSession } from "./acp-sessions";
+import type { ChatGptSession } from "./chatgpt-session";
+import type { OpenAiApiSession } from "./openai-api";
+import { createProviderActions } from "./provider-actions";
+import { createProviderSelection, type ProviderSelection } from "./provider-selection";
+import {
+  adapterOf,
+  type ClaudeApiSession,
+  lazyAdapter,
+  type ProviderSessions,
+  providerStates,
+} from "./provider-sessions";
 
-// biome-ignore lint/suspicious/noEmptyInterface: its services follow.
-export interface ProviderServices {}
+export interface ProviderServices {
+  providerSessions: ProviderSessions;
+  providerSelection: ProviderSelection;
+  providerActions: ReturnType<typeof createProviderActions>;
+}
 
 export function createProviderServices(
-  _ready: ReadyServices,
-  _later: () => Services,
+  ready: ReadyServices,
+  later: () => Services,
 ): ProviderServices {
-  return {};
+  const { agentHostParts, agentProviders, desktop, settings, statusStripSources } = ready;
+
+  // Each provider's real session takes the place of the absent one.
+  const requireChatGpt: Lazy<ChatGptSession> = lazy(() =>
+    absentSession("openai-chatgpt", {
+      ...{ installed: false, codexPath: null, codexMode: "missing", usage: null, models: [] },
+      ...{ selectedModel: null, selectedEffort: null },
+    }),
+  );
+  const requireOpenAiApi: Lazy<OpenAiApiSession> = lazy(() =>
+    absentSession("openai-api", { selectedModel: null }),
+  );
+  const requireClaudeAccount: Lazy<ClaudeAccountSession> = lazy(() =>
+    absentSession("claude", { installed: false }),
+  );
+  const requireClaudeApi: Lazy<ClaudeApiSession> = lazy(() =>
+    absentSession("claude-api", { models: [], selectedModel: null }),
+  );
+  const requireCursorAccount: Lazy<CursorAccountSession> = lazy(() =>
+    absentSession("cursor", {
+      ...{ installed: false, note: "", cliPath: null, models: [], families: [] },
+      selectedModel: null,
+    }),
+  );
+
+  const providerSessions: ProviderSessions = {
+    "openai-chatgpt": requireChatGpt,
+    "openai-api": requireOpenAiApi,
+    claude: requireClaudeAccount,
+    "claude-api": requireClaudeApi,
+    cursor: requireCursorAccount,
+  };
+  const providerSelection = createProviderSelection(ready, providerSessions);
+
+  const needsKeyring = (connect: string, unlock: string) => () =>
+    later().requireKeyring().isUnlocked() ? connect : unlock;
+  Object.assign(agentProviders, {
+    "openai-chatgpt": adapterOf(requireChatGpt, () =>
+      requireChatGpt().view().installed
+        ? "Sign in to OpenAI ChatGPT in Settings."
+        : "Codex CLI not found. Install ChatGPT desktop, or set the Codex executable path in Advanced.",
+    ),
+    "openai-api": adapterOf(
+      requireOpenAiApi,
+      needsKeyring(
+        "Connect OpenAI API in Settings.",
+        "Unlock the vault in Security before using the OpenAI API.",
+      ),
+    ),
+    claude: lazyAdapter(requireClaudeAccount),
+    "claude-api": adapterOf(
+      requireClaudeApi,
+      needsKeyring(
+        "Connect Claude API in Settings.",
+        "Unlock the vault in Security before using the Claude API.",
+      ),
+    ),
+    cursor: lazyAdapter(requireCursorAccount),
+  });
+  agentHostParts.modelFor = providerSelection.modelForProvider;
+  statusStripSources.providers = providerStates(providerSessions);
+
+  return {
+    providerSessions,
+    providerSelection,
+    providerActions: createProviderActions({
+      ...{ desktop, settings },
+      ...{ sessions: providerSessions, selection: providerSelection },
+    }),
+  };
 }
