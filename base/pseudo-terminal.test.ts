@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createPtyAdapter, type PtyLaunch } from "./pseudo-terminal";
+import { createPtyAdapter, type PtyHandle, type PtyLaunch } from "./pseudo-terminal";
 
 const adapter = createPtyAdapter();
 const launch: PtyLaunch = {
@@ -29,6 +29,29 @@ test("a program talks to a terminal of the given size and tells how it ended", a
   expect(shown).toContain("40 100");
 });
 
+test("all that a program wrote is told before its end", async () => {
+  for (let run = 1; run <= 4; run += 1) {
+    const terminal = adapter.open({ ...launch, args: ["-c", "seq 1 100000; printf THE-END"] });
+    const lines = (await everything(terminal)).split("\r\n");
+    expect(lines).toHaveLength(100_001);
+    expect(lines.at(-1)).toBe("THE-END");
+  }
+});
+
+test("what is written while nobody wants it waits, also after the end", async () => {
+  const terminal = adapter.open({ ...launch, args: ["-c", "seq 1 500"] });
+  terminal.pause();
+  const told = vi.fn();
+  terminal.onData(told);
+  const whole = everything(terminal);
+  await vi.waitFor(() => expect(() => process.kill(terminal.pid, 0)).toThrow(), 15_000);
+  // The package gives up its stream by now.
+  await new Promise((later) => setTimeout(later, 400));
+  expect(told).not.toHaveBeenCalled();
+  terminal.resume();
+  expect((await whole).trimEnd().split("\r\n")).toHaveLength(500);
+});
+
 test("closing ends also what does not mind a closed terminal", async () => {
   const { pid, ...terminal } = adapter.open({
     ...launch,
@@ -50,6 +73,15 @@ test("closing a terminal whose program has ended signals nobody", async () => {
   terminal.close();
   expect(kill).not.toHaveBeenCalled();
 });
+
+/** What a terminal tells until its program has ended. */
+function everything(terminal: PtyHandle) {
+  let text = "";
+  terminal.onData((piece) => {
+    text += piece;
+  });
+  return new Promise<string>((resolve) => terminal.onExit(() => resolve(text)));
+}
 
 test.each([
   ["a program that is not there", { file: "no-such-shell" }],

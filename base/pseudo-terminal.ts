@@ -1,6 +1,9 @@
-import { accessSync, chmodSync, constants, statSync } from "node:fs";
+import { EventEmitter } from "node:events";
+import { accessSync, chmodSync, closeSync, constants, openSync, readSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { isAbsolute } from "node:path";
+import type { ReadStream } from "node:tty";
+import type { IPty } from "@lydell/node-pty";
 import { resolveExecutableName } from "./executables";
 import { endProcessGroup, guardGroup } from "./process-group";
 
@@ -18,11 +21,18 @@ export interface PtyHandle {
   readonly pid: number;
   write(data: string): void;
   resize(cols: number, rows: number): void;
+  /** Nothing more is told until `resume`; the program waits when it has more to say. */
+  pause(): void;
+  resume(): void;
   /** Ends the program as a closed terminal window does, and by force if it stays. */
   close(): void;
   onData(listener: (text: string) => void): void;
-  /** Called once, also after `close`. */
-  onExit(listener: (end: { exitCode: number }) => void): void;
+  /** Called once, after the last of the output; also after `close`. */
+  onExit(listener: (end: PtyEnd) => void): void;
+}
+
+interface PtyEnd {
+  exitCode: number;
 }
 
 export interface PtyAdapter {
@@ -31,6 +41,12 @@ export interface PtyAdapter {
 }
 
 type NodePty = typeof import("@lydell/node-pty");
+
+/** In characters. As JSON it stays below 64 KB, whatever it holds. */
+const LONGEST_PIECE = 10_000;
+const PIECES = new RegExp(`[^]{1,${LONGEST_PIECE}}`, "gu");
+/** More than the system keeps of a terminal's output. */
+const MAX_REST_BYTES = 256 * 1024;
 
 /** Starts programs, shells above all, in terminals of their own. */
 export function createPtyAdapter(platform: NodeJS.Platform = process.platform): PtyAdapter {
@@ -50,26 +66,119 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
     open({ file, args, ...options }) {
       requireStartable(file, options, platform);
       const terminal = spawn(file, args, { ...options, name: "xterm-256color" });
-      if (platform !== "win32") guardGroup(terminal.pid, terminal.onExit);
-      let hasEnded = false;
-      terminal.onExit(() => {
-        hasEnded = true;
-      });
+      if (platform !== "win32") {
+        readToTheEnd(terminal as UnixPty);
+        guardGroup(terminal.pid, terminal.onExit);
+      }
+      const output = createOutput(terminal);
       return {
         pid: terminal.pid,
         write: (data) => terminal.write(data),
         resize: (cols, rows) => terminal.resize(cols, rows),
+        ...{ pause: output.pause, resume: output.resume },
         close() {
           // Its number may be somebody else's by now.
-          if (hasEnded) return;
+          if (output.hasEnded()) return;
+          output.resume();
           terminal.kill();
           endProcessGroup(terminal);
         },
-        onData: (listener) => void terminal.onData(listener),
-        onExit: (listener) => void terminal.onExit(({ exitCode }) => listener({ exitCode })),
+        onData: (listener) => void output.events.on("data", listener),
+        onExit: (listener) => void output.events.on("exit", listener),
       };
     },
   };
+}
+
+/** Joins what was read in one go, keeps it while nobody wants it, and tells the end last. */
+function createOutput(terminal: IPty) {
+  const events = new EventEmitter<{ data: [string]; exit: [PtyEnd] }>();
+  const pieces: string[] = [];
+  let end: PtyEnd | undefined;
+  let isPaused = false;
+  let isDue = false;
+
+  function tellSoon() {
+    if (isDue || isPaused) return;
+    isDue = true;
+    setImmediate(tell);
+  }
+
+  function tell() {
+    isDue = false;
+    while (!isPaused && pieces.length > 0) events.emit("data", pieces.shift() ?? "");
+    if (isPaused || !end) return;
+    events.emit("exit", end);
+    events.removeAllListeners();
+  }
+
+  terminal.onData((text) => {
+    const last = pieces.at(-1);
+    if (last !== undefined && last.length + text.length <= LONGEST_PIECE) {
+      pieces[pieces.length - 1] = last + text;
+    } else pieces.push(...(text.match(PIECES) ?? []));
+    tellSoon();
+  });
+  terminal.onExit(({ exitCode }) => {
+    end = { exitCode };
+    tellSoon();
+  });
+
+  return {
+    events,
+    hasEnded: () => end !== undefined,
+    pause() {
+      isPaused = true;
+      if (!end) terminal.pause();
+    },
+    resume() {
+      isPaused = false;
+      if (!end) terminal.resume();
+      tellSoon();
+    },
+  };
+}
+
+/** What the package has beyond its own types, except on Windows. */
+interface UnixPty extends IPty {
+  readonly fd: number;
+  readonly ptsName: string;
+  readonly _socket: ReadStream;
+}
+
+/**
+ * Two things would cut off a program's last words. The system's notice that nobody has the terminal
+ * open any more overtakes what is still to be read: so it stays open here. And the package destroys
+ * its stream 200 ms after the program's end, read or not: so the rest is read right then.
+ */
+function readToTheEnd({ fd, ptsName, _socket: stream }: UnixPty) {
+  const device = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY);
+  stream.once("close", () => closeSync(device));
+  const { destroy } = stream;
+  stream.destroy = (error) => {
+    stream.destroy = destroy;
+    const buffer = Buffer.alloc(MAX_REST_BYTES);
+    const rest = buffer.subarray(0, readAvailable(fd, buffer));
+    if (rest.length > 0) stream.push(rest);
+    // Also what a paused stream has kept.
+    while (stream.read() !== null);
+    return stream.destroy(error);
+  };
+}
+
+/** Never waits. Programs that outlive their shell could go on writing for ever. */
+function readAvailable(fd: number, buffer: Buffer): number {
+  let length = 0;
+  try {
+    while (length < buffer.length) {
+      const read = readSync(fd, buffer, length, buffer.length - length, null);
+      if (read === 0) break;
+      length += read;
+    }
+  } catch {
+    // Nothing more is there.
+  }
+  return length;
 }
 
 /** The terminal itself would open, and only its first line would tell that there is no program. */
