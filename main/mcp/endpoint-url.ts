@@ -1,0 +1,33 @@
+import { parseUrl } from "../../common/url";
+
+const REJECTED = "Rejected MCP URL";
+
+function hasNoLogin({ username, password }: URL) {
+  return username === "" && password === "";
+}
+
+/** Without a user name or password: what stands in an address is stored and shown. */
+export function isHttpsUrl(text: string): boolean {
+  const url = parseUrl(text);
+  return url !== undefined && url.protocol === "https:" && hasNoLogin(url);
+}
+
+/** In the clear only to this machine, by its number: a name may lead elsewhere. */
+export function isLoopbackUrl(text: string): boolean {
+  const url = parseUrl(text);
+  return url?.protocol === "http:" && url.hostname === "127.0.0.1" && hasNoLogin(url);
+}
+
+export function isMcpUrl(text: string): boolean {
+  return isHttpsUrl(text) || isLoopbackUrl(text);
+}
+
+export function requireHttpsUrl(text: string, refusal = REJECTED): string {
+  if (!isHttpsUrl(text)) throw new Error(refusal);
+  return text;
+}
+
+export function requireMcpUrl(text: unknown, refusal = REJECTED): string {
+  if (typeof text !== "string" || !isMcpUrl(text)) throw new Error(refusal);
+  return text;
+}

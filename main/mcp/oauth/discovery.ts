@@ -1,0 +1,97 @@
+import { isString } from "../../../common/checks";
+import type { McpScopesResult } from "../../../common/mcp-connections";
+import { isMcpScope } from "../connection-payloads";
+import { requireHttpsUrl } from "../endpoint-url";
+import { requireTokenEndpoint } from "./credential";
+import { askOAuthServer, type WebClient } from "./web";
+
+/** What an outside server says about who lets users in, and to what. */
+export interface ProtectedResource {
+  authorizationServers: string[];
+  scopes: string[];
+  /** The name by which tokens are asked for it. */
+  resource: string;
+}
+
+export interface AuthorizationServer {
+  authorizationEndpoint: string;
+  tokenEndpoint: string;
+  registrationEndpoint: string;
+  refreshSupported: boolean;
+}
+
+const NOT_FOUND = "Could not discover OAuth metadata.";
+const MAX_SCOPES = 64;
+
+const isSecure = (value: unknown): value is string =>
+  isString(value) && value.startsWith("https://");
+
+export async function readProtectedResource(
+  endpoint: string,
+  web: WebClient,
+): Promise<ProtectedResource> {
+  // Without a credential it refuses, and says where its description is.
+  const { challenge } = await askOAuthServer(web, endpoint);
+  const [, advertised] = /resource_metadata="(https:\/\/[^"]*)"/.exec(challenge) ?? [];
+  const candidates = [...(advertised ? [advertised] : []), ...wellKnownPlaces(endpoint)];
+  for (const url of candidates) {
+    const { document } = await askOAuthServer(web, requireHttpsUrl(url));
+    if (!Array.isArray(document?.authorization_servers)) continue;
+    const { authorization_servers: servers, scopes_supported: scopes, resource } = document;
+    return {
+      authorizationServers: servers.filter(isSecure),
+      scopes: Array.isArray(scopes) ? scopes.filter(isMcpScope).slice(0, MAX_SCOPES) : [],
+      resource: isSecure(resource) ? resource : endpoint,
+    };
+  }
+  throw new Error(NOT_FOUND);
+}
+
+function wellKnownPlaces(endpoint: string): string[] {
+  const { origin, path } = placeOf(endpoint);
+  const root = `${origin}/.well-known/oauth-protected-resource`;
+  return path === "" ? [root] : [root + path, root];
+}
+
+function placeOf(url: string) {
+  const { origin, pathname } = new URL(url);
+  return { origin, path: pathname.replace(/\/+$/, "") };
+}
+
+export async function readAuthorizationServer(
+  issuer: string,
+  web: WebClient,
+): Promise<AuthorizationServer> {
+  const { origin, path } = placeOf(requireHttpsUrl(issuer));
+  for (const name of ["oauth-authorization-server", "openid-configuration"]) {
+    const { document = {} } = await askOAuthServer(web, `${origin}/.well-known/${name}${path}`);
+    const { authorization_endpoint, token_endpoint, registration_endpoint } = document;
+    const grants = document.grant_types_supported;
+    if (!isString(authorization_endpoint) || !isString(registration_endpoint)) continue;
+    if (!isString(token_endpoint)) continue;
+    return {
+      authorizationEndpoint: requireHttpsUrl(authorization_endpoint, "Rejected authorize URL"),
+      tokenEndpoint: requireTokenEndpoint(token_endpoint),
+      registrationEndpoint: requireHttpsUrl(registration_endpoint),
+      refreshSupported: Array.isArray(grants) && grants.includes("refresh_token"),
+    };
+  }
+  throw new Error(NOT_FOUND);
+}
+
+/** For the list from which the user chooses before signing in. */
+export async function discoverMcpScopes(
+  endpoint: string,
+  web: WebClient,
+): Promise<McpScopesResult> {
+  try {
+    const { scopes } = await readProtectedResource(endpoint, web);
+    const message =
+      scopes.length > 0
+        ? "Select the permissions to request."
+        : "This server does not advertise scopes.";
+    return { scopes, message };
+  } catch {
+    return { scopes: [], message: "Could not discover scopes." };
+  }
+}
