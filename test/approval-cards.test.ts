@@ -112,6 +112,20 @@ test("a refused or failed decision can be tried again", async () => {
   await close();
 });
 
+test("a card says when it hides the end of a text", async () => {
+  const long = `ls ${"x ".repeat(800)}; rm -r .`;
+  const { page, close } = await openApprovals([
+    card("one"),
+    card("two", { preview: long }),
+    card("three", { preview: "SELECT..." }),
+  ]);
+  expect(await page.getByText("Cut off: more may follow.").count()).toBe(1);
+  const hints = page.getByText("Scroll to read all of it.");
+  const shown = () => hints.evaluateAll((all) => all.map((hint) => hint.checkVisibility()));
+  await expect.poll(shown).toEqual([false, true, false]);
+  await close();
+});
+
 test("notices stand once, the newest last, and arguments say how much is missing", async () => {
   const shown = { text: '{"a": 1}', omitted: 12_345 };
   const { page, close } = await openApprovals([card("one", { arguments: shown })]);

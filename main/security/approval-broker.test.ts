@@ -157,6 +157,7 @@ describe("a late answer", () => {
       "asks",
     ],
     ["a cut text without fingerprint", bare(cut), bare(cut), "asks"],
+    ["another chat", query({ jobId: "" }), query({ jobId: "", conversationId: "other" }), "asks"],
     [
       "a line break where a blank was",
       query(approvalText("-- safe DROP TABLE x")),
@@ -223,6 +224,7 @@ test.each([
   ["a".repeat(241), undefined, `${"a".repeat(240)}...`],
   ["😀😀😀", 2, "😀😀..."],
   ["rm \u202Etxt.x", undefined, "rm \\u{202E}txt.x"],
+  ["ls\u2003\u00a0\u2800\u2028\u3164; rm x", undefined, "ls ; rm x"],
 ])("the preview of %j is one honest line", (text, maxChars, expected) => {
   expect(approvalPreview(text, maxChars)).toBe(expected);
 });

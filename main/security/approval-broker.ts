@@ -193,6 +193,7 @@ function isScopeOfJob(scope: string, jobId: string) {
  * followed, so it proves nothing by itself.
  */
 function isSameAction(one: ApprovalRequest, other: ApprovalRequest) {
+  if (one.conversationId !== other.conversationId) return false;
   const fingerprint = one.arguments?.fingerprint;
   if (one.preview !== other.preview || fingerprint !== other.arguments?.fingerprint) return false;
   return fingerprint !== undefined || !one.preview.endsWith("...");

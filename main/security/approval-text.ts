@@ -3,13 +3,15 @@ import { canonicalJson } from "../../base/canonical-json";
 import { showDirectionControls } from "../../common/text-direction";
 import type { ApprovalRequest } from "./approval-broker";
 
+/** All that is drawn as nothing but takes room: enough of it would push the rest out of sight. */
+const BLANKS = /[\p{White_Space}\p{Cc}\u115f\u1160\u2800\u3164\ufeff\uffa0]+/gu;
+
 /** One line for a card, cut after so many code points. */
 export function approvalPreview(text: string, maxChars = 240): string {
-  const line = showDirectionControls(text)
-    .replace(/[\0-\x20\x7f]+/g, " ")
-    .replace(/^ | $/g, "");
+  const line = showDirectionControls(text).replace(BLANKS, " ").replace(/^ | $/g, "");
   const characters = [...line];
-  return characters.length > maxChars ? `${characters.slice(0, maxChars).join("")}...` : line;
+  const shown = characters.slice(0, maxChars).join("");
+  return characters.length > maxChars ? `${shown}...` : shown;
 }
 
 /**

@@ -152,7 +152,7 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
         tabIndex: -1,
       },
       el("strong", { ariaLive: "polite" }, approvalTitle(card)),
-      el("pre", { className: "approval-preview", tabIndex: 0 }, card.preview),
+      ...previewOf(card),
       ...argumentsOf(card),
       note,
     );
@@ -264,13 +264,31 @@ function receiptLine({ text }: Receipt) {
   return el("p", { className: "approval-receipt" }, text);
 }
 
+function previewOf({ preview }: ApprovalCard) {
+  const text = scrollingText(el("pre", { className: "approval-preview", tabIndex: 0 }, preview));
+  const isCut = preview.endsWith("...");
+  return isCut
+    ? [...text, el("p", { className: "approval-more" }, "Cut off: more may follow.")]
+    : text;
+}
+
 function argumentsOf({ arguments: shown }: ApprovalCard) {
   if (!showsApprovalArguments(shown)) return [];
   const { text, omitted } = shown;
   const region = { className: "approval-arguments", tabIndex: 0, role: "region" } as const;
   // Texts of another writing direction must not turn the order of what will run.
-  const lines = el("pre", { ...region, dir: "ltr", ariaLabel: "Tool arguments" }, text);
-  if (omitted === 0) return [lines];
+  const order = { dir: "ltr", ariaLabel: "Tool arguments" } as const;
+  const lines = scrollingText(el("pre", { ...region, ...order }, text));
+  if (omitted === 0) return lines;
   const cut = `Arguments cut off: ${omitted.toLocaleString()} more characters are not shown.`;
-  return [lines, el("p", { className: "approval-note" }, cut)];
+  return [...lines, el("p", { className: "approval-note" }, cut)];
+}
+
+/** The end of what will run may be the part that matters, so a box that hides it says so. */
+function scrollingText(box: HTMLElement) {
+  const hint = el("p", { className: "approval-more", hidden: true }, "Scroll to read all of it.");
+  new ResizeObserver(() => {
+    hint.hidden = box.scrollHeight <= box.clientHeight;
+  }).observe(box);
+  return [box, hint];
 }
