@@ -14,6 +14,12 @@ export const applicationVersion =
 /** The application's own executable, where a script is to be run by it. */
 export const applicationExecutable = process.execPath;
 
+/** Holds Vantor's own packages. Sources and built programs lie equally deep in it. */
+export const appFolder = join(import.meta.dirname, "..", "..");
+
+/** For what an installation brings along beside the application. */
+export const resourcesFolder = join(appFolder, "resources");
+
 /** The folder that the system keeps for applications' data of this user. */
 function applicationDataFolder(): string {
   if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
