@@ -1,5 +1,5 @@
 /** A key that was pasted into a model field must never be stored or shown. */
-function looksLikeSecret(text: string): boolean {
+export function looksLikeSecret(text: string): boolean {
   return /sk-|bearer/i.test(text);
 }
 
