@@ -110,7 +110,7 @@ async function scanFile(
 }
 
 /** A detector's hit as the user sees it. */
-function toSafeguardFinding(path: string, finding: DetectorFinding): SafeguardFinding {
+export function toSafeguardFinding(path: string, finding: DetectorFinding): SafeguardFinding {
   const { detector_id, redacted_preview, content_hash, line } = finding;
   return {
     path,

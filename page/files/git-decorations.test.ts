@@ -4,7 +4,7 @@ import { fileGitDecoration, indexGitDecorations } from "./git-decorations";
 
 const changed = (xy: string, path = "a.txt", more: Partial<GitStatusEntry> = {}) => ({
   ...{ path, xy, kind: "ordinary" as const },
-  ...{ staged: false, unstaged: false, untracked: false, conflict: false },
+  ...{ staged: false, unstaged: false, untracked: false, conflict: false, renameFrom: null },
   ...more,
 });
 

@@ -1,12 +1,4 @@
-import type { SafeguardFinding } from "../../common/safeguard-findings";
-
-/** Files that git holds back until the user has looked at them. */
-export interface GitSafeguardReview {
-  reviewId: string;
-  /** The project's folder. */
-  root: string;
-  findings: SafeguardFinding[];
-}
+import type { GitSafeguardReview } from "../../common/git-actions";
 
 export interface ReviewStepOutcome {
   message: string;

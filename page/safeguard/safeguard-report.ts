@@ -1,3 +1,4 @@
+import type { GitSafeguardReview } from "../../common/git-actions";
 import {
   openFileCount,
   type SafeguardNotice,
@@ -13,12 +14,7 @@ import {
   lastPathPiece,
   type OpenFinding,
 } from "./folder-report";
-import type {
-  CommitReviewSession,
-  GitSafeguardReview,
-  ReviewStepOutcome,
-  StagingReviewSession,
-} from "./reviews";
+import type { CommitReviewSession, ReviewStepOutcome, StagingReviewSession } from "./reviews";
 
 export interface SafeguardParts {
   notice: HTMLElement;

@@ -1,0 +1,114 @@
+import { createHash } from "node:crypto";
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import type { GitSkippedPath } from "../../common/git-actions";
+import type { SafeguardFinding } from "../../common/safeguard-findings";
+import { atPinnedPath } from "../projects/pinned-folder";
+import { readPlainFile } from "../projects/plain-file";
+import { toSafeguardFinding } from "../security/folder-scan";
+import { classifyFileFindings } from "../security/secret-detectors";
+import { listedPaths, type Repository } from "./repository";
+
+/** Of one file, and of a listing; larger ones can't be checked. */
+export const INSPECTED_FILE_BYTES = 8 * 1024 * 1024;
+export const PATH_LIST_BYTES = 2 * 1024 * 1024;
+/** Of all files that are read for one request. */
+const INSPECTED_TOTAL_BYTES = 32 * 1024 * 1024;
+const MAX_CANDIDATES = 1000;
+
+export type Inspection =
+  | { kind: "file"; body?: Buffer }
+  | { kind: "missing" }
+  /** Not to be staged: a link, something that is no file, one that can't be checked. */
+  | { kind: "unsafe" };
+
+/** A file that looks as if it held credentials, as it was when it was read. */
+export interface FlaggedFile {
+  path: string;
+  /** Of its bytes. */
+  hash: string;
+  findings: SafeguardFinding[];
+}
+
+/** A file that is not staged. The user may review one that is flagged. */
+export interface HeldBack extends GitSkippedPath {
+  flagged?: FlaggedFile;
+}
+
+/** Looks at one file of the working tree. The path is jailed already. */
+export async function inspectFile(
+  root: string,
+  relativePath: string,
+  withBody: boolean,
+): Promise<Inspection> {
+  try {
+    return await atPinnedPath(join(root, relativePath), async (path) => {
+      const stats = await lstat(path);
+      if (!stats.isFile()) return { kind: "unsafe" };
+      if (!withBody) return { kind: "file" };
+      const body = await readPlainFile(path, INSPECTED_FILE_BYTES);
+      return body ? { kind: "file", body } : { kind: "unsafe" };
+    });
+  } catch (error) {
+    const { code = "" } = error as NodeJS.ErrnoException;
+    return { kind: ["ENOENT", "ENOTDIR"].includes(code) ? "missing" : "unsafe" };
+  }
+}
+
+/** Those of the paths that are not to be staged as they are, one by one. */
+export async function* heldBack(
+  root: string,
+  paths: readonly string[],
+  safeguardEnabled: boolean,
+): AsyncGenerator<HeldBack> {
+  let total = 0;
+  for (const path of paths) {
+    const file = await inspectFile(root, path, safeguardEnabled);
+    if (file.kind === "unsafe") yield { path, reason: "unsafe-path" };
+    // One that is gone is staged as deleted.
+    if (file.kind !== "file" || !file.body) continue;
+    total += file.body.length;
+    if (total > INSPECTED_TOTAL_BYTES) yield { path, reason: "unsafe-path" };
+    else {
+      const flagged = flaggedFile(path, file.body);
+      if (flagged) yield { path, reason: "secret-safeguard", flagged };
+    }
+  }
+}
+
+/**
+ * The first path that keeps a file or folder from being staged; nothing when it may be. Tracked
+ * files count whether or not they have changed.
+ */
+export async function findUnstageable(
+  repository: Repository,
+  requested: string,
+  safeguardEnabled: boolean,
+): Promise<string | undefined> {
+  const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", requested];
+  const candidates = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
+  if (!candidates || candidates.length > MAX_CANDIDATES) return requested;
+  for await (const { path } of heldBack(repository.root, candidates, safeguardEnabled)) return path;
+  return undefined;
+}
+
+export function flaggedFile(path: string, body: Buffer): FlaggedFile | undefined {
+  const findings = findingsOf(path, body);
+  return findings.length > 0 ? { path, hash: hashOf(body), findings } : undefined;
+}
+
+/** What looks like credentials in one file. Binary files have none. */
+export function findingsOf(path: string, body: Buffer): SafeguardFinding[] {
+  if (body.includes(0)) return [];
+  return classifyFileFindings(body.toString()).map((found) => toSafeguardFinding(path, found));
+}
+
+/** Equal for two readings in which the same rules hit the same lines. */
+export function findingKeys(findings: readonly SafeguardFinding[]): string {
+  const keys = findings.map(({ path, rule_id, line }) => [path, rule_id, line].join("\n"));
+  return hashOf(keys.sort().join("\u0001"));
+}
+
+export function hashOf(content: string | Buffer): string {
+  return createHash("sha256").update(content).digest("hex");
+}

@@ -1,0 +1,98 @@
+import type { GitActionResult } from "../../common/git-actions";
+import type { PolicyDecision } from "../../common/settings";
+import type { ProjectRoot } from "../projects/project-roots";
+import { createPageRecords } from "./page-records";
+import { openRepository, projectFolder, type Repository } from "./repository";
+import type { AuthorizationScope, StagedAuthorizations } from "./staged-authorizations";
+
+const APPROVAL_LIFETIME_MS = 5 * 60 * 1000;
+
+export interface GitChangeInput {
+  loadProjects(): Promise<readonly ProjectRoot[]>;
+  /** Staging counts as a part of committing: both ask for "git.commit". */
+  decision(): Promise<PolicyDecision>;
+  safeguardEnabled(): Promise<boolean>;
+  authorizations: StagedAuthorizations;
+  env?: NodeJS.ProcessEnv;
+  now?(): number;
+}
+
+/** Who asks, and how the request can be cancelled. */
+export interface GitCaller {
+  pageId: number;
+  signal: AbortSignal;
+}
+
+interface GuardedRequest {
+  projectId: string;
+  approvalId: string | null;
+}
+
+export interface GuardedChange {
+  repository: Repository;
+  scope: AuthorizationScope;
+  /** Goes on when the policy allows it, or when the user has approved exactly this. */
+  requireApproval(what: string, question: string): void;
+}
+
+/** Ends a request with an answer in place of an error. */
+class Refusal extends Error {
+  constructor(readonly answer: GitActionResult) {
+    super(answer.message);
+  }
+}
+
+export function refuse(
+  status: "blocked" | "failed" | "approval-required",
+  message: string,
+  more: Partial<GitActionResult> = {},
+): never {
+  throw new Refusal({ status, message, ...more });
+}
+
+/** The road of every change to a repository: the policy, the repository itself, the approval. */
+export function createChangeGuard(
+  input: GitChangeInput,
+  texts: { cancelled: string; approvalExpired: string },
+) {
+  const { loadProjects, env = process.env, now } = input;
+  const approvals = createPageRecords<string>(APPROVAL_LIFETIME_MS, now);
+
+  async function guard(
+    { projectId, approvalId }: GuardedRequest,
+    { pageId, signal }: GitCaller,
+    change: (guarded: GuardedChange) => Promise<GitActionResult>,
+  ): Promise<GitActionResult> {
+    const owner = { pageId, projectId };
+    try {
+      const decision = await input.decision();
+      if (decision === "block") refuse("blocked", "Global Policy blocks git.commit.");
+      const root = await projectFolder(await loadProjects(), projectId);
+      const repository = await openRepository(root, { env, signal });
+      if (repository === "no-git") return refuse("failed", "Git is unavailable.");
+      if (repository === "no-repository") {
+        return refuse("failed", "This folder is not a Git repository.");
+      }
+      return await change({
+        repository,
+        scope: { ...owner, root },
+        requireApproval(what, question) {
+          if (decision === "allow") return approvals.discard(approvalId, pageId);
+          if (approvalId === null) {
+            refuse("approval-required", question, { approvalId: approvals.put(owner, what) });
+          }
+          if (approvals.use(approvalId, owner) !== what) refuse("blocked", texts.approvalExpired);
+        },
+      });
+    } catch (error) {
+      if (signal.aborted) return { status: "failed", message: texts.cancelled };
+      if (!(error instanceof Refusal)) throw error;
+      approvals.discard(approvalId, pageId);
+      return error.answer;
+    }
+  }
+
+  return { guard, discardApproval: approvals.discard, clearPage: approvals.clearPage };
+}
+
+export type ChangeGuard = ReturnType<typeof createChangeGuard>;

@@ -1,0 +1,209 @@
+import { rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { GitIndexMutation } from "../../common/git-actions";
+import type { PolicyDecision } from "../../common/settings";
+import { gitProject } from "../../test/git-project";
+import { cloudKeyId } from "../../test/made-up-secrets";
+import { createStagedAuthorizations } from "./staged-authorizations";
+import { createGitStaging } from "./staging";
+
+const secret = `id ${cloudKeyId}\n`;
+
+function stagingOf(project: ReturnType<typeof gitProject>, decision: PolicyDecision = "allow") {
+  const state = { decision, safeguard: true, now: 0 };
+  const authorizations = createStagedAuthorizations(() => state.now);
+  const staging = createGitStaging({
+    ...{ loadProjects: project.loadProjects, env: project.env, authorizations },
+    decision: async () => state.decision,
+    safeguardEnabled: async () => state.safeguard,
+    now: () => state.now,
+  });
+  const controller = new AbortController();
+  const caller = (pageId = 1) => ({ pageId, signal: controller.signal });
+  const { id: projectId } = project;
+  const mutate = (
+    operation: GitIndexMutation["operation"],
+    relativePath: string | null = null,
+    approvalId: string | null = null,
+    pageId = 1,
+  ) => {
+    const request = { projectId, operation, relativePath, approvalId } as GitIndexMutation;
+    return staging.mutate(request, caller(pageId));
+  };
+  const stageReviewed = (reviewId: string, ...relativePaths: string[]) =>
+    staging.stageReviewed({ projectId, reviewId, relativePaths, approvalId: null }, caller());
+  const refresh = (reviewId: string, pageId = 1) =>
+    staging.refreshReview({ projectId, reviewId }, pageId);
+  const scope = { pageId: 1, projectId, root: project.root };
+  return { ...staging, state, mutate, stageReviewed, refresh, authorizations, scope, controller };
+}
+
+test("stages and unstages each file by its name alone, also before the first commit", async () => {
+  const project = gitProject();
+  const names = ["-n", "0:z.txt", "1 intro.md", ":!x", "[id].tsx", "a\nb", "i"];
+  project.write(Object.fromEntries(names.map((name) => [name, "x"])));
+  const { mutate } = stagingOf(project);
+  for (const [index, name] of names.entries()) {
+    const outcome = await mutate("stage", name);
+    expect([name, outcome]).toEqual([name, { status: "changed", message: "Staged change." }]);
+    expect(project.staged()).toEqual(names.slice(0, index + 1));
+  }
+  const others = names.filter((name) => name !== "[id].tsx");
+  expect(await mutate("unstage", "[id].tsx")).toMatchObject({ message: "Unstaged change." });
+  expect(project.staged()).toEqual(others);
+  project.git("commit", "-q", "--allow-empty", "-m", "Begin");
+  project.write({ "[id].tsx": "y", i: "y" });
+  await mutate("stage-all");
+  await mutate("unstage", "[id].tsx");
+  expect(project.staged()).toEqual(["i"]);
+});
+
+test("stages deletions and renames, leaves conflicts, and takes all of it back", async () => {
+  const project = gitProject();
+  project.commit({ "folder/gone.txt": "gone\n", "old.txt": "a\nb\nc\nd\n", "both.txt": "1\n" });
+  project.git("checkout", "-q", "-b", "side");
+  project.commit({ "both.txt": "2\n" });
+  project.git("checkout", "-q", "main");
+  project.commit({ "both.txt": "3\n" });
+  expect(() => project.git("merge", "side")).toThrow();
+  rmSync(join(project.root, "folder"), { recursive: true });
+  project.git("mv", "old.txt", "new.txt");
+  const { mutate } = stagingOf(project);
+  expect(await mutate("stage-all")).toEqual({ status: "changed", message: "Staged 1 change." });
+  expect(await mutate("stage-all")).toMatchObject({ message: "No changes to stage." });
+  expect(await mutate("unstage-all")).toMatchObject({ message: "Unstaged 3 changes." });
+  const status = project.git("status", "--porcelain").trimEnd().split("\n");
+  expect(status).toEqual(["UU both.txt", " D folder/gone.txt", " D old.txt", "?? new.txt"]);
+});
+
+test("Stage All holds back what is flagged and what is no plain file", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a", "b.txt": "b", "keys.txt": secret });
+  symlinkSync("a.txt", join(project.root, "link"));
+  const { mutate, state } = stagingOf(project);
+  const outcome = await mutate("stage-all");
+  expect(outcome).toMatchObject({
+    status: "partial",
+    message: "Staged 2 changes. 2 changes not staged.",
+    done: 2,
+    skipped: [
+      { path: "keys.txt", reason: "secret-safeguard" },
+      { path: "link", reason: "unsafe-path" },
+    ],
+    review: { root: project.root, findings: [{ path: "keys.txt", line: 1, status: "OPEN" }] },
+  });
+  expect(JSON.stringify(outcome)).not.toContain(cloudKeyId);
+  expect(await mutate("stage", "keys.txt")).toEqual({
+    status: "blocked",
+    message:
+      "This file requires Secret Safeguard review before staging: keys.txt. No secret value was displayed.",
+  });
+  state.safeguard = false;
+  expect(await mutate("stage", "keys.txt")).toMatchObject({ status: "changed" });
+  expect(await mutate("stage", "link")).toMatchObject({ status: "blocked" });
+  expect(project.staged()).toEqual(["a.txt", "b.txt", "keys.txt"]);
+});
+
+test("refuses to stage a part of too many changes", async () => {
+  const project = gitProject();
+  const files = Array.from({ length: 1001 }, (_, index) => [`f${index}`, ""]);
+  project.write(Object.fromEntries(files));
+  const { mutate } = stagingOf(project);
+  expect(await mutate("stage-all")).toEqual({
+    status: "failed",
+    message:
+      "There are too many changes to stage at once. Nothing was changed; stage folders or files instead.",
+  });
+  rmSync(join(project.root, "f7"));
+  expect(await mutate("stage-all")).toMatchObject({ message: "Staged 1000 changes." });
+});
+
+test("an approval serves once, for one request of one page, for five minutes", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a", "b.txt": "b" });
+  const { mutate, state } = stagingOf(project, "ask");
+  const ask = async (path = "a.txt") => {
+    const answer = await mutate("stage", path);
+    expect(answer).toMatchObject({
+      status: "approval-required",
+      message: "Global Policy requires approval to stage this change.",
+    });
+    return answer.approvalId ?? "";
+  };
+  const invalid = {
+    status: "blocked",
+    message: "Git action approval is invalid or expired.",
+  };
+  expect(await mutate("stage", "b.txt", await ask())).toEqual(invalid);
+  expect(await mutate("unstage", "a.txt", await ask())).toEqual(invalid);
+  expect(await mutate("stage", "a.txt", await ask(), 2)).toEqual(invalid);
+  const replaced = await ask();
+  const current = await ask();
+  expect(await mutate("stage", "a.txt", replaced)).toEqual(invalid);
+  expect(await mutate("stage", "a.txt", current)).toMatchObject({ status: "changed" });
+  expect(await mutate("stage", "a.txt", current)).toEqual(invalid);
+
+  const atTheLastMoment = await ask("b.txt");
+  state.now += 5 * 60 * 1000;
+  expect(await mutate("stage", "b.txt", atTheLastMoment)).toMatchObject({ status: "changed" });
+  const late = await ask("b.txt");
+  state.now += 5 * 60 * 1000 + 1;
+  expect(await mutate("stage", "b.txt", late)).toEqual(invalid);
+
+  state.decision = "block";
+  expect(await mutate("stage", "b.txt")).toEqual({
+    status: "blocked",
+    message: "Global Policy blocks git.commit.",
+  });
+});
+
+test("stages exactly what was reviewed, and remembers it", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": secret, "b.txt": secret, "c.txt": secret });
+  const { mutate, stageReviewed, refresh, authorizations, scope } = stagingOf(project);
+  const { review } = await mutate("stage-all");
+  const reviewId = review?.reviewId ?? "";
+  expect(await refresh(reviewId, 2)).toMatchObject({ status: "failed" });
+  expect(await stageReviewed(reviewId, "a.txt", "other.txt")).toMatchObject({
+    message: "A selected file was not part of this review. Nothing was staged.",
+  });
+  project.write({ "b.txt": `${secret}more\n`, "c.txt": "clean\n" });
+  const outcome = await stageReviewed(reviewId, "a.txt", "b.txt", "a.txt");
+  expect(outcome).toMatchObject({
+    status: "partial",
+    message:
+      "Staged 1 file after review. 1 file not staged. 1 file changed since review and needs a new review.",
+    done: 1,
+    skipped: [{ path: "b.txt", reason: "changed-since-review" }],
+    review: { findings: [{ path: "b.txt" }] },
+  });
+  expect(project.staged()).toEqual(["a.txt"]);
+  const oid = project.git("rev-parse", ":a.txt").trim();
+  expect(authorizations.isAuthorized(scope, "a.txt", oid)).toBe(true);
+  await mutate("unstage", "a.txt");
+  expect(authorizations.isAuthorized(scope, "a.txt", oid)).toBe(false);
+
+  expect(await refresh(reviewId)).toMatchObject({
+    status: "failed",
+    message: "This review is no longer valid. Run Stage All again.",
+  });
+  project.write({ "b.txt": "clean\n" });
+  expect(await refresh(outcome.review?.reviewId ?? "")).toEqual({
+    status: "ok",
+    message: "Scanned again. 1 file no longer needs review or can no longer be reviewed.",
+    review: null,
+  });
+});
+
+test("a cancelled request says so", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a" });
+  const { mutate, controller } = stagingOf(project);
+  controller.abort();
+  expect(await mutate("stage", "a.txt")).toEqual({
+    status: "failed",
+    message: "Git action was cancelled.",
+  });
+  expect(project.staged()).toEqual([]);
+});
