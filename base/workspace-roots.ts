@@ -1,0 +1,39 @@
+import { realpath, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { createFolderProbe } from "./folder-probe";
+import { HOST_PATH_STYLE, isInsideRoot } from "./path-containment";
+
+/** Nothing for a path that leads to no folder, or to a disk that doesn't answer. */
+const realFolder = createFolderProbe(async (path) => {
+  const real = await realpath(path);
+  return (await stat(real)).isDirectory() ? real : undefined;
+});
+
+/** The real folders among the given ones, each once. */
+export async function canonicalizeRoots(roots: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const root of roots.filter(Boolean)) {
+    const real = await realFolder(root).catch(() => undefined);
+    if (real !== undefined && !found.some((other) => isSameFolder(real, other))) found.push(real);
+  }
+  return found;
+}
+
+function isSameFolder(one: string, other: string): boolean {
+  return isInsideRoot(one, other, HOST_PATH_STYLE) && isInsideRoot(other, one, HOST_PATH_STYLE);
+}
+
+export function isInsideAny(roots: readonly string[], path: string): boolean {
+  return roots.some((root) => isInsideRoot(root, path, HOST_PATH_STYLE));
+}
+
+/** Those that a tool's `scope` names, by their whole path or its last piece; all without one. */
+export function selectRoots(roots: readonly string[], scope: unknown): string[] {
+  const key = typeof scope === "string" ? comparable(scope.trim()) : "";
+  if (key === "") return [...roots];
+  return roots.filter((root) => comparable(root) === key || basename(root).toLowerCase() === key);
+}
+
+function comparable(path: string): string {
+  return path.toLowerCase().replaceAll("\\", "/");
+}

@@ -1,0 +1,175 @@
+import { readFileSync, statSync } from "node:fs";
+import { basename, extname, relative } from "node:path";
+import { RE2JS } from "re2js";
+import type { ToolPayload } from "../common/tool-descriptor";
+import { walkFolder } from "./walk-folder";
+import { isInsideAny } from "./workspace-roots";
+
+type Arguments = Readonly<Record<string, unknown>>;
+
+/** Of all roots together. */
+const MAX_ENTRIES = 20_000;
+const MAX_SEARCHED_BYTES = 256 * 1024;
+const MAX_SHOWN_LINE = 400;
+
+const SKIPPED_FOLDERS = new Set([
+  ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__", ".vs"],
+  ...[".idea", "bin", "obj", "dist", "out", ".tmpcl", "coverage", ".cache"],
+]);
+
+const SECRET_ENDINGS = [".pem", ".key", ".pfx", ".p12"];
+
+/** Files that are named like secrets are neither found nor read. */
+export function hasSensitiveName(path: string): boolean {
+  const name = basename(path).toLowerCase();
+  return (
+    name === ".env" ||
+    name.startsWith(".env.") ||
+    name.includes("credential") ||
+    SECRET_ENDINGS.includes(extname(name))
+  );
+}
+
+/** Lines that hold the query, in the order of the walk. */
+export async function searchText(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
+  const refuse = (error: string) => ({ ok: false, error, hits: [], count: 0 });
+  const { query } = args;
+  if (typeof query !== "string" || query === "") return refuse("empty query");
+  if (roots.length === 0) return refuse("no search roots");
+  const matches = lineTest(query, args);
+  if (!matches) return refuse("invalid regular expression");
+
+  const limit = resultLimit(args);
+  const isAllowed = fileFilter(args);
+  const hits: { path: string; root: string; line: number; text: string }[] = [];
+  await walkRoots(roots, (path, root) => {
+    if (!isAllowed(relative(root, path).replaceAll("\\", "/"))) return true;
+    const content = searchableText(path);
+    // A plain text that stands nowhere in the file stands in no line either.
+    if (content === undefined || (args.regex !== true && !matches(content))) return true;
+    for (const [index, text] of content.split(/\r?\n/).entries()) {
+      if (!matches(text)) continue;
+      hits.push({ path, root, line: index + 1, text: text.slice(0, MAX_SHOWN_LINE) });
+      if (hits.length === limit) return false;
+    }
+    return true;
+  });
+  return { ok: true, hits, count: hits.length, truncated: hits.length === limit };
+}
+
+/** Files whose path holds the query. Stars in it mean nothing. */
+export async function searchFiles(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
+  const refuse = (error: string) => ({ ok: false, error, files: [], count: 0 });
+  const { query } = args;
+  if (typeof query !== "string" || query === "") return refuse("empty query");
+  if (roots.length === 0) return refuse("no search roots");
+
+  const limit = resultLimit(args);
+  const whole = query.toLowerCase();
+  const fragment = whole.replaceAll("*", "");
+  const files: { path: string; root: string }[] = [];
+  await walkRoots(roots, (path, root) => {
+    const folded = path.toLowerCase();
+    if (folded.includes(fragment) || basename(folded) === whole) files.push({ path, root });
+    return files.length < limit;
+  });
+  return { ok: true, files, count: files.length, truncated: files.length === limit };
+}
+
+/** Shows real paths. False from `visit` ends the walk. */
+async function walkRoots(roots: readonly string[], visit: (path: string, root: string) => boolean) {
+  let entries = 0;
+  for (const root of roots) {
+    const isDone = await walkFolder(root, {
+      foldersLast: true,
+      follows: (path) => isInsideAny(roots, path),
+      enters: ({ name }) => !SKIPPED_FOLDERS.has(name.toLowerCase()),
+      visit: ({ path }) => hasSensitiveName(path) || visit(path, root),
+      onEntry() {
+        entries += 1;
+        return entries <= MAX_ENTRIES;
+      },
+    });
+    if (!isDone) return;
+  }
+}
+
+/** Whether a line matches. The agent's expressions can't take for ever: their time is linear. */
+function lineTest(query: string, args: Arguments): ((line: string) => boolean) | undefined {
+  const isCaseSensitive = args.case_sensitive === true;
+  if (args.regex === true) {
+    try {
+      const flags = isCaseSensitive ? 0 : RE2JS.CASE_INSENSITIVE;
+      const expression = RE2JS.compile(RE2JS.translateRegExp(query), flags);
+      return (line) => expression.test(line);
+    } catch {
+      return undefined;
+    }
+  }
+  if (isCaseSensitive) return (line) => line.includes(query);
+  const folded = query.toLowerCase();
+  return (line) => line.toLowerCase().includes(folded);
+}
+
+/**
+ * Nothing for what is too big, no text, or gone. Read at once: on a busy machine, waiting for each
+ * of thousands of files takes a hundred times longer.
+ */
+function searchableText(path: string): string | undefined {
+  try {
+    if (statSync(path).size > MAX_SEARCHED_BYTES) return undefined;
+    const content = readFileSync(path);
+    return content.includes(0) ? undefined : content.toString("utf8");
+  } catch {
+    return undefined;
+  }
+}
+
+/** Judges a path below its root, with forward slashes. */
+function fileFilter(args: Arguments): (path: string) => boolean {
+  const { file_glob: glob, exclude_glob: excluded, path_filter: part, file_types: types } = args;
+  const isGiven = (value: unknown): value is string => typeof value === "string" && value !== "";
+  const endings =
+    Array.isArray(types) && types.length > 0
+      ? types.filter((type) => typeof type === "string").map((type) => type.replace(/^\./, ""))
+      : undefined;
+  const allowed = endings?.map((ending) => ending.toLowerCase());
+  return (path) =>
+    (!isGiven(glob) || globMatches(glob, path)) &&
+    (!isGiven(excluded) || !globMatches(excluded, path)) &&
+    (!isGiven(part) || globMatches(part, path)) &&
+    (!allowed || allowed.includes(extname(path).slice(1).toLowerCase()));
+}
+
+/** "*.ending" goes by the name's end, and by its letter case too. */
+function globMatches(glob: string, path: string): boolean {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  if (glob.startsWith("*.")) return name.endsWith(glob.slice(1));
+  const [pattern, foldedName, foldedPath] = [glob, name, path].map((text) => text.toLowerCase());
+  if (!pattern.includes("*")) return foldedPath.includes(pattern);
+  return starsMatch(pattern, foldedName) || starsMatch(pattern, foldedPath);
+}
+
+/** Each star stands for any text, slashes included. */
+function starsMatch(pattern: string, value: string): boolean {
+  const [first = "", ...others] = pattern.split("*");
+  const last = others.pop() ?? "";
+  if (!value.startsWith(first)) return false;
+  let at = first.length;
+  for (const piece of others) {
+    const found = value.indexOf(piece, at);
+    if (found < 0) return false;
+    at = found + piece.length;
+  }
+  return value.length - last.length >= at && value.endsWith(last);
+}
+
+function resultLimit({ max_results: value }: Arguments): number {
+  return clamped(value, 1, 500, 100);
+}
+
+/** A number held within its bounds; anything else is the default. */
+export function clamped(value: unknown, least: number, most: number, byDefault: number): number {
+  const given = typeof value === "number" && Number.isFinite(value) ? Math.trunc(value) : byDefault;
+  return Math.min(most, Math.max(least, given));
+}

@@ -1,0 +1,94 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
+import type { ToolPayload } from "../common/tool-descriptor";
+import { canonicalizeRoots, isInsideAny, selectRoots } from "./workspace-roots";
+import { clamped, hasSensitiveName, searchFiles, searchText } from "./workspace-search";
+
+/** More is no text that anybody reads, and would fill the memory. */
+const MAX_FILE_BYTES = 256 * 1024 * 1024;
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
+
+/**
+ * Runs one of the tools by which agents look into the folders that they were granted. A refusal is
+ * an answer like any other.
+ */
+export async function executeWorkspaceTool(
+  name: string,
+  args: Readonly<Record<string, unknown>>,
+  grantedRoots: readonly string[],
+): Promise<ToolPayload> {
+  const roots = await canonicalizeRoots(grantedRoots);
+  switch (name) {
+    case "workspace_search":
+      return searchText(args, selectRoots(roots, args.scope));
+    case "workspace_find_files":
+      return searchFiles(args, selectRoots(roots, args.scope));
+    case "workspace_read_file":
+      return readLines(args, roots);
+    default:
+      return refusal("unknown tool");
+  }
+}
+
+async function readLines(
+  args: Readonly<Record<string, unknown>>,
+  roots: readonly string[],
+): Promise<ToolPayload> {
+  const path = await resolveReadPath(args.path, roots);
+  const stats = path === undefined ? undefined : await stat(path).catch(() => undefined);
+  if (path === undefined || hasSensitiveName(path) || !stats?.isFile()) {
+    return refusal("file is outside Project Scope or unavailable");
+  }
+  const content =
+    stats.size > MAX_FILE_BYTES ? undefined : await readFile(path).catch(() => undefined);
+  if (!content) return refusal("file could not be opened");
+  if (content.includes(0)) {
+    return refusal("binary files are not readable through Workspace retrieval");
+  }
+
+  const lineStart = clamped(args.line_start, 1, 100_000_000, 1);
+  const lastWanted = clamped(args.line_end, 0, 100_000_000, 0) || Number.POSITIVE_INFINITY;
+  const budget = clamped(args.max_bytes, 1024, 1_048_576, 262_144);
+  const taken: string[] = [];
+  let bytes = 0;
+  let truncated = false;
+  for (const [number, line] of numberedLines(content, lineStart)) {
+    if (number > lastWanted) break;
+    bytes += Buffer.byteLength(line) + 1;
+    // The first line comes whole, however long it is.
+    if (bytes <= budget || taken.length === 0) taken.push(line);
+    truncated = bytes >= budget;
+    if (truncated) break;
+  }
+  const lineEnd = lineStart + taken.length - 1;
+  return { ok: true, path, lineStart, lineEnd, text: taken.join("\n"), truncated };
+}
+
+/** The real path of the first file that the path can mean, within the roots. */
+async function resolveReadPath(path: unknown, roots: readonly string[]) {
+  if (typeof path !== "string" || path === "" || path.includes("\0")) return undefined;
+  // Windows paths are absolute everywhere.
+  const isWhole = isAbsolute(path) || /^(?:[a-z]:[\\/]|\\\\)/i.test(path);
+  for (const candidate of isWhole ? [path] : roots.map((root) => join(root, path))) {
+    const real = await realpath(candidate).catch(() => undefined);
+    if (real !== undefined && isInsideAny(roots, real)) return real;
+  }
+  return undefined;
+}
+
+/** From a line on. Only what is asked for becomes text: a log can be longer than any text may be. */
+function* numberedLines(content: Buffer, first: number): Generator<[number, string]> {
+  let start = 0;
+  for (let number = 1; start <= content.length; number += 1) {
+    const feed = content.indexOf(LINE_FEED, start);
+    const next = feed < 0 ? content.length + 1 : feed + 1;
+    const end = feed > start && content[feed - 1] === CARRIAGE_RETURN ? feed - 1 : next - 1;
+    if (number >= first) yield [number, content.toString("utf8", start, end)];
+    start = next;
+  }
+}
+
+function refusal(error: string): ToolPayload {
+  return { ok: false, error };
+}
