@@ -1,13 +1,13 @@
 import type { AgentNotice } from "../../common/agent-events";
 import type { ApprovalCard } from "../../common/approvals";
 import { el } from "../shell/element";
+import { setChildren } from "../shell/set-children";
 import {
   approvalReceiptText,
   approvalScopeChoice,
   approvalTitle,
   showsApprovalArguments,
 } from "./approval-texts";
-import { setChildren } from "./set-children";
 
 const MAX_RECEIPTS = 6;
 const MAX_NOTICES = 4;

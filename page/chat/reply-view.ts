@@ -1,9 +1,9 @@
 import { createGrowingMarkdown, type GrowingMarkdownHooks } from "../markdown/growing-markdown";
 import { el } from "../shell/element";
+import { setChildren } from "../shell/set-children";
 import type { ChatState, ChatTurn } from "./chat-state";
 import { followingAnswer, questionsIn } from "./chat-turns";
 import { createQuestionCards, type QuestionHooks } from "./question-cards";
-import { setChildren } from "./set-children";
 
 export type ReplyView = ReturnType<ReturnType<typeof createReplyViews>>;
 

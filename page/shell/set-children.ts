@@ -3,7 +3,8 @@
  * anything has changed.
  */
 export function setChildren(host: HTMLElement, children: HTMLElement[]): boolean {
-  const gone = [...host.children].filter((child) => !children.includes(child as HTMLElement));
+  const wanted = new Set<Element>(children);
+  const gone = [...host.children].filter((child) => !wanted.has(child));
   for (const child of gone) child.remove();
   let hasChanged = gone.length > 0;
   for (const [index, child] of children.entries()) {
