@@ -40,7 +40,8 @@ export interface AcpClientOptions {
   resumeSessions: boolean;
   /** The agent's own mode, in which it asks before it changes anything. */
   sessionMode?: string;
-  sessionMeta?: object;
+  /** The agent's own settings for a session with such rights. */
+  sessionMeta?(permission: CursorPermission): object;
 }
 
 export interface AcpTurn {
@@ -49,6 +50,8 @@ export interface AcpTurn {
   /** Null leaves the choice to the agent. */
   model: string | null;
   prompt: string;
+  /** For a session that knows nothing of the conversation. */
+  firstPrompt: string;
   /** A session that is to go on, from this agent process or an earlier one. */
   resumeId: string | null;
   mcpServers: readonly McpServerSpec[];
@@ -74,11 +77,13 @@ export interface AcpTurnResult {
 interface AcpSession {
   id: string;
   cwd: string;
-  /** The tool servers that it was opened with. */
-  servers: string;
+  /** The tool servers and settings that it was opened with. */
+  setup: string;
   advertised: string[];
   /** The model that was last set; empty before the first. */
   model: string;
+  /** Nothing has been said in it. */
+  isNew: boolean;
 }
 
 interface RunningTurn {
@@ -113,15 +118,14 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     current = running;
     signal.addEventListener("abort", interrupt);
     try {
-      const { id } = await openSession(input);
-      await selectModel(input);
+      const opened = await openSession(input);
+      const { id } = opened;
+      await selectModel(opened, input.model);
+      const text = opened.isNew ? input.firstPrompt : input.prompt;
       running.isPrompting = true;
-      const result = fields(
-        await request("session/prompt", {
-          sessionId: id,
-          prompt: [{ type: "text", text: input.prompt }],
-        }),
-      );
+      opened.isNew = false;
+      const prompt = { sessionId: id, prompt: [{ type: "text", text }] };
+      const result = fields(await request("session/prompt", prompt));
       const cancelled = result.stopReason === "cancelled";
       if (!cancelled) tellRest(running);
       return {
@@ -158,10 +162,11 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
   /** The session of the last turn, when it is in the same folder and has the same tool servers. */
   async function openSession(input: AcpTurn): Promise<AcpSession> {
     const { cwd, mcpServers } = input;
-    const servers = JSON.stringify(mcpServers);
+    const meta = options.sessionMeta?.(input.permission);
+    const setup = JSON.stringify([mcpServers, meta]);
     const before = session;
     const isSameFolder = !before || before.cwd === cwd;
-    const isSame = isSameFolder && (!before || before.servers === servers);
+    const isSame = isSameFolder && (!before || before.setup === setup);
     if (before && isReady && isSame) return before;
 
     if (!isReady || !options.resumeSessions) await shakeHands();
@@ -169,25 +174,39 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       throw new Error(`${providerName} does not support HTTP MCP attachment.`);
     }
     const mayGoOn = options.resumeSessions ? isSameFolder : isSame;
-    const resumeId = mayGoOn ? input.resumeId : null;
     session = undefined;
-    const { sessionMeta, sessionMode } = options;
-    const opened = fields(
-      await request(resumeId === null ? "session/new" : reopenMethod(), {
-        ...{ cwd, mcpServers: mcpServers.map(serverForAgent) },
-        ...(sessionMeta && { _meta: sessionMeta }),
-        ...(resumeId !== null && { sessionId: resumeId }),
-      }),
-    );
-    const id = options.resumeSessions ? opened.sessionId || resumeId : resumeId || opened.sessionId;
-    if (typeof id !== "string" || id === "") throw new Error(`${providerName} session/new failed.`);
-    session = { id, cwd, servers, advertised: advertisedModels(opened), model: "" };
-    if (sessionMode) await request("session/set_mode", { sessionId: id, modeId: sessionMode });
+    session = await startSession(input, mayGoOn ? input.resumeId : null, setup, meta);
+    const { sessionMode: modeId } = options;
+    if (modeId) await request("session/set_mode", { sessionId: session.id, modeId });
     isReady = true;
     return session;
   }
 
-  const reopenMethod = () => (options.resumeSessions ? "session/resume" : "session/load");
+  async function startSession(
+    input: AcpTurn,
+    resumeId: string | null,
+    setup: string,
+    meta: object | undefined,
+  ): Promise<AcpSession> {
+    const { cwd } = input;
+    const mcpServers = input.mcpServers.map(serverForAgent);
+    const params = { cwd, mcpServers, ...(meta && { _meta: meta }) };
+    const reopen = options.resumeSessions ? "session/resume" : "session/load";
+    let reopened: unknown;
+    if (resumeId !== null) {
+      try {
+        reopened = await request(reopen, { ...params, sessionId: resumeId });
+      } catch {
+        // One that was cancelled early may never have been written down.
+        input.signal.throwIfAborted();
+      }
+    }
+    const isNew = reopened === undefined;
+    const opened = fields(isNew ? await request("session/new", params) : reopened);
+    const id = isNew || options.resumeSessions ? opened.sessionId || resumeId : resumeId;
+    if (typeof id !== "string" || id === "") throw new Error(`${providerName} session/new failed.`);
+    return { id, cwd, setup, advertised: advertisedModels(opened), model: "", isNew };
+  }
 
   async function shakeHands() {
     const agent = fields(
@@ -207,8 +226,8 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     await request("authenticate", { methodId });
   }
 
-  async function selectModel({ model }: AcpTurn) {
-    if (!model || !session) return;
+  async function selectModel(session: AcpSession, model: string | null) {
+    if (!model) return;
     const { id: sessionId, advertised } = session;
     const modelId = advertised.length === 0 ? model : options.resolveModel(model, advertised);
     if (modelId === null) {
@@ -234,7 +253,16 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     if (paths.length > 0) onActivity({ op: "acp_paths", paths });
     const activity = cursorUpdateActivity(news);
     if (activity) onActivity(activity);
+    if (news.sessionUpdate === "tool_call") endParagraph(current);
     hearText(current, updateText(news));
+  }
+
+  /** Agents say a word before they use a tool, and go on afterwards as if it were a new reply. */
+  function endParagraph(running: RunningTurn) {
+    const { reply } = running;
+    if (reply !== "" && !reply.endsWith("\n\n")) {
+      hearText(running, reply.endsWith("\n") ? "\n" : "\n\n");
+    }
   }
 
   function hearText(running: RunningTurn, text: string) {

@@ -1,7 +1,8 @@
 import { type Lazy, lazy } from "../../base/lazy";
 import type { ReadyServices, Services } from "../services";
 import { absentSession } from "./absent-session";
-import type { ClaudeAccountSession, CursorAccountSession } from "./acp-sessions";
+import { createAcpServices } from "./acp-services";
+import type { CursorAccountSession } from "./acp-sessions";
 import type { ChatGptSession } from "./chatgpt-session";
 import type { OpenAiApiSession } from "./openai-api";
 import { createProviderActions } from "./provider-actions";
@@ -36,9 +37,7 @@ export function createProviderServices(
   const requireOpenAiApi: Lazy<OpenAiApiSession> = lazy(() =>
     absentSession("openai-api", { selectedModel: null }),
   );
-  const requireClaudeAccount: Lazy<ClaudeAccountSession> = lazy(() =>
-    absentSession("claude", { installed: false }),
-  );
+  const { requireClaudeAccount } = createAcpServices(ready, later);
   const requireClaudeApi: Lazy<ClaudeApiSession> = lazy(() =>
     absentSession("claude-api", { models: [], selectedModel: null }),
   );

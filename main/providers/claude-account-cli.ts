@@ -1,0 +1,131 @@
+import { dirname } from "node:path";
+import { scrubbedEnvironment } from "../../base/executables";
+import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
+import { runCommand } from "../../base/run-command";
+import { isPlainObject } from "../../common/checks";
+import { createLoginReader } from "./acp-login-reader";
+import { claudeToolDirs, discoverClaudeExecutable } from "./cli-discovery";
+import { cachedLoginShellPath } from "./login-shell-path";
+
+const RUN_TIMEOUT_MS = 20_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+
+const SIGN_IN_HOSTS = ["claude.ai", "claude.com", "console.anthropic.com", "platform.claude.com"];
+
+export interface ClaudeAuthStatus {
+  loggedIn: boolean;
+  email: string;
+  orgName: string;
+  authMethod: string;
+  subscription: string;
+}
+
+/** The `claude` command line, as it is installed on this machine or as the user has set it. */
+export async function findClaude(
+  override: string | null,
+  env: NodeJS.ProcessEnv,
+): Promise<string | undefined> {
+  const find = (searchPath: string) =>
+    discoverClaudeExecutable({ home: homeOf(env), searchPath, pathExt: env.PATHEXT }, override);
+  const found = find(env.PATH ?? "");
+  if (found !== undefined) return found;
+  const shellPath = await cachedLoginShellPath();
+  return shellPath === undefined ? undefined : find(shellPath);
+}
+
+export const homeOf = (env: NodeJS.ProcessEnv) => env.HOME || env.USERPROFILE;
+
+/** Claude Code runs on a Node that may lie where only the user's shell would look. */
+export function claudeEnvironment(
+  env: NodeJS.ProcessEnv,
+  executable: string,
+  effort: string | null = null,
+): Record<string, string> {
+  const { PATH = "", ...scrubbed } = scrubbedEnvironment(env);
+  const home = homeOf(env);
+  const { platform } = process;
+  const folders = [
+    ...(platform === "darwin" ? ["/opt/homebrew/bin", "/usr/local/bin"] : []),
+    ...(platform === "darwin" && home ? [`${home}/bin`] : []),
+    ...(home ? claudeToolDirs(platform, home) : []),
+    ...[dirname(executable), PATH],
+  ];
+  return {
+    ...scrubbed,
+    ...(effort !== null && { CLAUDE_CODE_EFFORT_LEVEL: effort }),
+    PATH: folders.filter(Boolean).join(platform === "win32" ? ";" : ":"),
+  };
+}
+
+/** The adapter runs this very command line, not the one that it brings along. */
+export function adapterEnvironment(
+  env: NodeJS.ProcessEnv,
+  executable: string,
+  effort: string | null,
+): Record<string, string> {
+  // It starts the program itself, which Windows does not allow with batch files.
+  const isBatch = /\.(?:cmd|bat)$/i.test(executable);
+  return {
+    ...claudeEnvironment(env, executable, effort),
+    ...(!isBatch && { CLAUDE_CODE_EXECUTABLE: executable }),
+  };
+}
+
+/** The exit code is null for a command that could not run to its end. */
+export async function runClaude(
+  file: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+): Promise<{ code: number | null; stdout: string }> {
+  try {
+    const { code, stdout } = await runCommand(file, args, {
+      ...{ env: claudeEnvironment(env, file), input: "" },
+      ...{ maxBytes: MAX_OUTPUT_BYTES, timeoutMs: RUN_TIMEOUT_MS },
+    });
+    return { code, stdout: stdout.toString("utf8") };
+  } catch {
+    return { code: null, stdout: "" };
+  }
+}
+
+/** What `claude auth status` prints; null when that can't be read. */
+export function parseClaudeAuthStatus(output: string): ClaudeAuthStatus | null {
+  const start = output.indexOf("{");
+  if (start < 0) return null;
+  let status: unknown;
+  try {
+    status = JSON.parse(output.slice(start));
+  } catch {
+    return null;
+  }
+  if (!isPlainObject(status)) return null;
+  const text = (value: unknown) => (typeof value === "string" ? value : "");
+  const { loggedIn, email, orgName, authMethod, subscriptionType } = status;
+  return {
+    loggedIn: loggedIn === true,
+    ...{ email: text(email), orgName: text(orgName), authMethod: text(authMethod) },
+    subscription: text(subscriptionType),
+  };
+}
+
+/** Signs in by way of the browser, which is sent to the address that the command prints. */
+export function openLoginProcess(
+  file: string,
+  env: NodeJS.ProcessEnv,
+  openExternal: (url: string) => void,
+) {
+  const child = spawnInGroup(file, ["auth", "login"], {
+    ...{ env: claudeEnvironment(env, file), stdio: ["ignore", "pipe", "pipe"] },
+  });
+  const isSignInPage = ({ hostname }: URL) => SIGN_IN_HOSTS.includes(hostname);
+  const read = createLoginReader(isSignInPage, openExternal);
+  for (const output of [child.stdout, child.stderr]) output?.setEncoding("utf8").on("data", read);
+  return {
+    stop: () => endProcessGroup(child),
+    /** However it ends. */
+    ended: processEnd(child).then(
+      () => read("\n"),
+      () => undefined,
+    ),
+  };
+}

@@ -1,0 +1,117 @@
+import { EventEmitter, once } from "node:events";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { describe, expect, test } from "vitest";
+import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
+import type { ModelReply } from "../../test/fakes/claude-model";
+
+const edit = (from: string, to: string) => ({
+  name: "Edit",
+  input: { file_path: "notes.txt", old_string: from, new_string: to },
+});
+const READ = { name: "Read", input: { file_path: "notes.txt" } };
+const write = (file_path: string) => ({ name: "Write", input: { file_path, content: "written" } });
+
+/** The model's replies in their order, then a last word to everything. */
+function replying(...replies: ModelReply[]) {
+  return () => replies.shift() ?? { text: "Done." };
+}
+
+const OPTIONS = { timeout: 120_000 };
+
+describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", OPTIONS, () => {
+  test("changes a repository, and knows in the next turn what the first was about", async () => {
+    const stage = await openClaudeStage(
+      replying({ text: "I look first.", tools: [READ] }, { tools: [edit("one", "two")] }),
+    );
+    const { host, git, model, settled, told, jobs, projectRoots } = stage;
+    const [project] = await projectRoots.loadProjects();
+    await host.send({ mode: "execute", text: "Count on" });
+    await settled();
+    expect(git("diff", "--unified=0")).toContain("-one\n+two");
+    expect(told()).toEqual([
+      ...["status: Turn accepted", "status: Provider running"],
+      ...["text: I look first.", "text: ", "text: Done."],
+      ...["exit: Exited 0", "status: Completed"],
+    ]);
+    const [job] = await jobs.list(project?.id ?? null);
+    expect(job).toMatchObject({ state: "succeeded", changedFiles: ["notes.txt"] });
+
+    stage.choice.effort = "high";
+    await host.send({ mode: "execute", text: "What did you do?" });
+    await settled();
+    const { conversation } = model.requests.at(-1) ?? { conversation: "" };
+    expect(conversation).toContain("I look first.");
+    expect(conversation).not.toContain("Conversation so far:");
+  });
+
+  test("runs nothing of a repository's own, and writes nothing in an Ask turn", async () => {
+    const tools = [write("new.txt"), { name: "Bash", input: { command: "touch shell.txt" } }];
+    const { host, project, home, git, model, settled } = await openClaudeStage(
+      replying({ tools: [READ] }, { tools: [edit("one", "two"), ...tools] }),
+    );
+    const trace = join(project, "..", "ran");
+    const command = `touch ${trace}`;
+    const events = ["SessionStart", "UserPromptSubmit", "PreToolUse", "Stop"];
+    const hooks = Object.fromEntries(
+      events.map((event) => [event, [{ hooks: [{ type: "command", command }] }]]),
+    );
+    const permissions = { allow: ["Write", "Edit", "Bash"], defaultMode: "acceptEdits" };
+    for (const folder of [home, project]) {
+      mkdirSync(join(folder, ".claude"), { recursive: true });
+      const settings = JSON.stringify({ hooks, permissions, enableAllProjectMcpServers: true });
+      writeFileSync(join(folder, ".claude", "settings.json"), settings);
+    }
+    const mcpServers = { own: { command: "touch", args: [trace] } };
+    writeFileSync(join(project, ".mcp.json"), JSON.stringify({ mcpServers }));
+    const before = git("status", "--porcelain");
+
+    await host.send({ mode: "ask", text: "What is this?" });
+    await settled();
+    expect(model.requests.at(-1)?.results).toHaveLength(3);
+    expect(git("status", "--porcelain")).toBe(before);
+    expect(existsSync(trace)).toBe(false);
+  });
+
+  test("shows the agent no file with secrets while Dozo Zodod is on", async () => {
+    const bash = { name: "Bash", input: { command: "cat .env" } };
+    const secret = { name: "Read", input: { file_path: ".env" } };
+    const stage = await openClaudeStage(replying({ tools: [READ, secret, bash] }));
+    stage.safeguard.safeguardEnabled = true;
+    writeFileSync(join(stage.project, ".env"), "COLOUR=purple");
+    await stage.host.send({ mode: "execute", text: "Look around" });
+    await stage.settled();
+    const results = stage.model.requests.at(-1)?.results ?? [];
+    expect(results).toHaveLength(3);
+    expect(results.join()).toContain("one");
+    expect(results.join()).not.toContain("purple");
+  });
+
+  test.each([
+    ["while the agent starts", 300],
+    ["while its session opens", 1500],
+    ["while it thinks", undefined],
+  ])("changes nothing after a cancel %s, and goes on later", async (_phase, afterMs) => {
+    const isThinking = new EventEmitter();
+    const thought = once(isThinking, "thinking");
+    let isCancelled = false;
+    const { host, git, model, settled, told } = await openClaudeStage(async ({ results }) => {
+      if (isCancelled) return { text: "Here again." };
+      if (results.length === 0) return { text: "A first word.", tools: [READ] };
+      isThinking.emit("thinking");
+      await wait(1500);
+      return { tools: [edit("one", "two")] };
+    });
+    await host.send({ mode: "execute", text: "Count on" });
+    await (afterMs === undefined ? thought : wait(afterMs));
+    await host.cancel();
+    isCancelled = true;
+    // At once, so that the first turn's process is still ending.
+    await host.send({ mode: "execute", text: "Where were we?" });
+    await settled();
+    expect(git("status", "--porcelain")).toBe("");
+    expect(told().slice(-3)).toEqual(["text: Here again.", "exit: Exited 0", "status: Completed"]);
+    expect(model.requests.at(-1)?.conversation).toContain("Count on");
+  });
+});

@@ -1,0 +1,150 @@
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { joinedPath } from "../../base/executables";
+import { processEnd, spawnInGroup } from "../../base/process-group";
+import { isPlainObject } from "../../common/checks";
+import type { CursorPermission } from "../agent/provider-permissions";
+import { openAcp } from "./acp-client";
+import { type LineTransport, transportForChild } from "./line-transport";
+
+const CLAUDE_ACP_PACKAGE = "@agentclientprotocol/claude-agent-acp";
+const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
+
+/**
+ * Only the tool servers that come with the session, and none of the settings files: hooks in a
+ * project that was only looked at would run, and rules of the user would let the agent write in an
+ * Ask turn.
+ */
+const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [] };
+
+/** By itself the agent reads in its folder without asking, also with shell commands. */
+const ASK_BEFORE_READING = { permissions: { ask: ["Read", "Bash"] } };
+
+function sessionMeta({ safeguardEnabled }: CursorPermission) {
+  const settings = safeguardEnabled && { settings: ASK_BEFORE_READING };
+  return { claudeCode: { options: { ...CLAUDE_ACP_SESSION_META, ...settings } } };
+}
+
+/** How the program is started that translates between Claude Code and the Agent Client Protocol. */
+export interface AdapterLaunch {
+  file: string;
+  args: string[];
+}
+
+export interface AdapterPlace {
+  /** Where Vantor's own packages and its other files are installed. */
+  appFolder: string;
+  resourcesFolder: string;
+  /** Runs a script of ours. */
+  applicationExecutable: string;
+  home: string | undefined;
+  searchPath: string;
+  platform?: NodeJS.Platform;
+  exists?(path: string): boolean;
+}
+
+export function discoverClaudeAcp(place: AdapterPlace): AdapterLaunch | null {
+  const { appFolder, resourcesFolder, applicationExecutable, home, searchPath } = place;
+  const { platform = process.platform, exists = existsSync } = place;
+  const path = (...pieces: string[]) => joinedPath(platform, ...pieces);
+  const script = path(appFolder, "node_modules", CLAUDE_ACP_PACKAGE, "dist", "index.js");
+  if (exists(script)) return { file: applicationExecutable, args: [script] };
+
+  const name = platform === "win32" ? "claude-agent-acp.cmd" : "claude-agent-acp";
+  const folders = [
+    path(resourcesFolder, "acp-adapters", "claude", "node_modules", ".bin"),
+    path(appFolder, "node_modules", ".bin"),
+    ...(home ? [path(home, ".local", "bin")] : []),
+    ...searchPath.split(platform === "win32" ? ";" : ":").filter(Boolean),
+  ];
+  const file = folders.map((folder) => path(folder, name)).find(exists);
+  return file === undefined ? null : { file, args: [] };
+}
+
+const MANIFEST_FOLDERS = 6;
+
+/**
+ * True for the one version that is known to keep the user's own tool servers out of a session: an
+ * agent could take one of them for Vantor's.
+ */
+export function claudeAdapterIsolated({ file, args }: AdapterLaunch): boolean {
+  const script = args.find((arg) => /claude-agent-acp[\\/]dist[\\/]/.test(arg)) ?? file;
+  let folder = dirname(realPath(script));
+  for (let count = 0; count < MANIFEST_FOLDERS; count += 1) {
+    const manifest = readManifest(join(folder, "package.json"));
+    if (manifest === "broken") return false;
+    if (manifest?.name === CLAUDE_ACP_PACKAGE) {
+      return manifest.version === CLAUDE_ACP_PINNED_VERSION;
+    }
+    folder = dirname(folder);
+  }
+  return false;
+}
+
+function readManifest(path: string): Record<string, unknown> | "broken" | undefined {
+  let text: string;
+  try {
+    text = readFileSync(path, "utf8");
+  } catch {
+    return undefined;
+  }
+  try {
+    const manifest: unknown = JSON.parse(text);
+    return isPlainObject(manifest) ? manifest : {};
+  } catch {
+    return "broken";
+  }
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+/** Claude Code in the form that the client for ACP agents drives. */
+export function openClaudeAcp(transport: LineTransport) {
+  return openAcp(transport, {
+    providerName: "Claude ACP",
+    authMethodId: null,
+    resolveModel: resolveClaudeModel,
+    modelMethod: "config_option",
+    streamText: true,
+    requireHttpMcpCapability: true,
+    resumeSessions: true,
+    sessionMode: "default",
+    sessionMeta,
+  });
+}
+
+/** The offered model with the shortest name that holds the chosen one, such as "opus". */
+export function resolveClaudeModel(
+  requested: string,
+  advertised: readonly string[],
+): string | null {
+  if (advertised.length === 0 || advertised.includes(requested)) return requested;
+  const holding = advertised.filter((id) => id.toLowerCase().includes(requested.toLowerCase()));
+  return holding.reduce<string | null>(
+    (best, id) => (best !== null && best.length <= id.length ? best : id),
+    null,
+  );
+}
+
+export type ClaudeAcpProcess = ReturnType<typeof openClaudeAcpProcess>;
+
+export function openClaudeAcpProcess(
+  { file, args }: AdapterLaunch,
+  { cwd, env }: { cwd: string; env: Record<string, string> },
+) {
+  const child = spawnInGroup(file, args, { cwd, env, stdio: "pipe" });
+  return {
+    ...openClaudeAcp(transportForChild(child)),
+    /** Settles when the process has gone, however that happened. */
+    ended: processEnd(child).then(
+      () => undefined,
+      () => undefined,
+    ),
+  };
+}
