@@ -70,6 +70,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     hasLoaded: false,
     /** The page agreed to go, or is not asked. */
     free: false,
+    /** Vantor itself opens the page. Whoever else leads there would throw away what is in it. */
+    opening: false,
+    /** Somebody else tries to lead the page away: a frame in it, or the browser's history. */
+    led: false,
   };
   let closingAnswer: Promise<boolean> | undefined;
 
@@ -108,15 +112,21 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   session.on("Page.frameDetached", ({ frameId }) => frameUrls.delete(frameId));
   session.on("Fetch.requestPaused", (request) => void answerRequestOfPage(request));
+  session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+    if (frameId === targetId && !/same/i.test(navigationType)) state.led = !state.opening;
+  });
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === targetId) state.led = false;
+  });
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     const accept = type === "beforeunload" && state.free;
     session.tell("Page.handleJavaScriptDialog", { accept });
-    if (type === "beforeunload" && !accept) void closeIfAllowed();
+    if (type === "beforeunload" && !accept && !state.led) void closeIfAllowed();
   });
   session.on("Inspector.targetCrashed", () => {
     console.error("The window's page crashed.");
     // One that crashes while it loads would do so for ever: there the browser's own page stays.
-    if (state.hasLoaded) session.tell("Page.navigate", { url: url.href });
+    if (state.hasLoaded) void openPage().catch(() => undefined);
     state.hasLoaded = false;
   });
   const loaded = new Promise<void>((resolve, reject) => {
@@ -134,6 +144,11 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   // Whoever opened the window may have stopped waiting.
   loaded.catch(() => undefined);
 
+  function openPage() {
+    state.opening = true;
+    return session.send("Page.navigate", { url: url.href });
+  }
+
   function newPage() {
     if (state.pageId > 0) for (const listener of listeners.pageDestroyed) listener();
     lastPageId += 1;
@@ -142,10 +157,13 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   async function answerRequestOfPage(paused: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, request, resourceType, frameId } = paused;
-    if (resourceType === "Document" && !mayNavigate(request.url, frameId)) {
+    const isPage = resourceType === "Document" && frameId === targetId;
+    const isWanted = resourceType !== "Document" || mayNavigate(request.url, frameId);
+    if (!isWanted || (isPage && !state.opening)) {
       // Leaves the frame as it was.
       session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     } else {
+      if (isPage) state.opening = false;
       const file = await answerPageFile(pageFolder, request.url);
       session.tell("Fetch.fulfillRequest", { requestId, ...file });
     }
@@ -199,14 +217,14 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       worldName: "vantor-manners",
     });
     session.tell("Fetch.enable", { patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }] });
-    const navigated = session
-      .send("Runtime.runIfWaitingForDebugger")
-      .then(() => session.send("Page.navigate", { url: url.href }));
+    const navigated = session.send("Runtime.runIfWaitingForDebugger").then(openPage);
     const placed = place
       .put({ ...options, ...options.position })
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
       .catch((error) => console.warn("The window could not be placed:", error));
     await Promise.all([placed, navigated, loaded]);
+    // The empty page that the window began with: the mouse's back button would lead there.
+    session.tell("Page.resetNavigationHistory");
     await place.watch();
   }
 

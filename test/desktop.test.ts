@@ -149,6 +149,7 @@ test("nothing leads out of the page, and no frame in it reaches the main process
 
 test.each([
   ["the browser", ["C-w", "C-S-C", "C-S-I", "C-S-Delete", "S-Escape", "C-p", "F5", "A-ArrowLeft"]],
+  ["the browser of a keyboard with more keys", ["BrowserBack", "BrowserRefresh"]],
   [
     "the page",
     ["C-c", "C-Z", "C-S-Z", "C-S-V", "C-Backspace", "C-S-ArrowLeft", "S-Insert", "S-F10"],
@@ -197,16 +198,31 @@ test("a frame shows a page of this machine, which can't lead anywhere else", asy
   const server = createServer(({ url }, response) => {
     visits.push(url);
     response.setHeader("content-type", "text/html");
-    response.end(`<script>location.href = "/elsewhere"</script>`);
+    response.end(`<script>
+      location.href = "/elsewhere";
+      onclick = () => { top.location.href = "https://vantor.internal/"; };
+    </script>`);
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   const { port } = server.address() as AddressInfo;
   await page.evaluate((src) => {
-    document.body.append(Object.assign(document.createElement("iframe"), { src }));
+    const frame = Object.assign(document.createElement("iframe"), { id: "local", src });
+    frame.style.cssText = "position: fixed; inset: 0; z-index: 99";
+    document.body.append(frame);
   }, `http://127.0.0.1:${port}/allowed`);
   await vi.waitFor(() => expect(visits).toEqual(["/allowed"]), 15_000);
   await new Promise((later) => setTimeout(later, 300));
   expect(visits).toEqual(["/allowed"]);
+
+  // Led to its own address, the page would lose all that is in it, or take it for its end.
+  const unheard = () => undefined;
+  page.on("dialog", unheard);
+  for (const _ of ["once", "again"]) await page.mouse.click(50, 50);
+  await new Promise((later) => setTimeout(later, 300));
+  expect(window.destroyed).toBe(false);
+  expect(await page.evaluate(() => history.length)).toBe(1);
+  await page.evaluate(() => document.getElementById("local")?.remove());
+  page.off("dialog", unheard);
   server.closeAllConnections();
   server.close();
 });

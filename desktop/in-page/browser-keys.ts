@@ -11,6 +11,8 @@ export function isForBrowser({ key, ctrlKey, metaKey, altKey, shiftKey }: Keyboa
   if ((metaKey && SYSTEM_KEYS.test(name)) || (altKey && name === "f4")) return false;
   // Asks for the page's own menu, like the menu key.
   if (shiftKey && name === "f10") return false;
+  // "BrowserBack", "BrowserRefresh" and the others of a keyboard with keys of their own for them.
+  if (name.startsWith("browser")) return true;
   if (/^f\d+$/.test(name) || (shiftKey && name === "escape")) return true;
   if (altKey) return /^(arrow|home$)/.test(name);
   return (ctrlKey || metaKey) && !(shiftKey ? SHIFTED_EDITING_KEYS : EDITING_KEYS).test(name);

@@ -14,6 +14,8 @@ const reactions: [string, (event: Event) => void][] = [
   // With Ctrl it would zoom the page.
   ["wheel", (event) => (event as WheelEvent).ctrlKey && event.preventDefault()],
   ["auxclick", refuse],
+  // The mouse's buttons for back and forward.
+  ["mouseup", (event) => (event as MouseEvent).button > 2 && event.preventDefault()],
   ["click", (event) => opensWindow(event as MouseEvent) && event.preventDefault()],
 ];
 
