@@ -149,6 +149,8 @@ export interface AgentHostInputs {
       identity: AcpMcpIdentity;
       /** The proxy has really run this tool. */
       onDispatch(toolName: string): void;
+      /** What the turn waits for, in one line for the user. */
+      onPhase(phase: string): void;
     },
   ): Promise<McpTurnSession | null>;
   createMcpReleaseLedger?(input: { onTrip(toolName: string): void }): McpReleaseLedger;

@@ -86,6 +86,7 @@ export async function prepareTurn(
     input.prepareMcp?.(project?.id ?? null, {
       ...{ conversationId, turnId, providerId, mode, identity },
       onDispatch: (toolName) => releases?.confirm(toolName),
+      onPhase: (phase) => events.reportActivity(turn, { op: "phase", phase }),
     }),
   );
   if (mcp) turn.keep(mcp);

@@ -17,6 +17,8 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
     Promise.all(removedProjects.map((id) => requireProjectAccess().revoke(id))),
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
     removedKnowledge.map((id) => fileDocumentGrants.revokeScope(knowledgeScope(id))),
+  "MCP connections": ({ recoverMcpProjectBindings }, { removedProjects }) =>
+    removedProjects.length > 0 ? recoverMcpProjectBindings() : undefined,
   "agent focus": (services, { primaryBefore }) => followFocus(services, primaryBefore),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
   // These two take their time, and nobody waits for them.

@@ -6,7 +6,6 @@ import {
 } from "../../bridge/channels";
 import type { ConnectionRecord } from "../../common/connections";
 import type { KeyringStatus } from "../../common/keyring";
-import type { McpAccess } from "../../common/security-summary";
 import type { ReadyServices, Services } from "../services";
 import { ApprovalBroker } from "./approval-broker";
 import { scanFolderInThread } from "./folder-scan-thread";
@@ -39,7 +38,6 @@ export interface SecurityServices {
   triggerSafeguardRescan(): void;
   /** Left out while nothing can save connections. */
   loadConnections?(): Promise<ConnectionRecord[]>;
-  loadMcpConnections?(): Promise<McpAccess[]>;
 }
 
 export function createSecurityServices(

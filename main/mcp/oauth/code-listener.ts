@@ -10,18 +10,27 @@ export interface CodeListener {
   close(): void;
 }
 
-type Reply = readonly [status: number, text: string];
-type Outcome = { code: string } | { failure: string };
-
-const REJECTED: Reply = [400, "Rejected redirect"];
+interface Redirect {
+  status: number;
+  text: string;
+  /** What becomes of the sign-in; it goes on waiting when left out. */
+  outcome?: { code: string } | { failure: string };
+}
 
 /** Waits on this machine for the browser that comes back from a sign-in. */
 export async function listenForOAuthCode(state: string): Promise<CodeListener> {
   const server = createServer();
+  await new Promise<void>((listening, fail) => {
+    server.once("error", fail).listen(0, "127.0.0.1", listening);
+  });
+  const { port } = server.address() as AddressInfo;
+  const origin = `http://127.0.0.1:${port}`;
+
   const code = new Promise<string>((resolve, reject) => {
-    server.on("request", (request, response) => {
-      const { reply, outcome } = readRedirect(request.headers.host, request.url ?? "", state);
-      const [status, text] = reply;
+    server.on("request", ({ url = "", headers }, response) => {
+      // By another name comes only who was led here.
+      const target = `http://${headers.host}` === origin ? parseUrl(url, origin) : undefined;
+      const { status, text, outcome } = readRedirect(target, state);
       response.writeHead(status, { "content-type": "text/plain" }).end(text);
       if (outcome && "code" in outcome) resolve(outcome.code);
       else if (outcome) reject(new Error(outcome.failure));
@@ -29,12 +38,9 @@ export async function listenForOAuthCode(state: string): Promise<CodeListener> {
   });
   // Whoever gives up waiting no longer hears of a failure.
   code.catch(() => undefined);
-  await new Promise<void>((listening, fail) => {
-    server.once("error", fail).listen(0, "127.0.0.1", listening);
-  });
-  const { port } = server.address() as AddressInfo;
+
   return {
-    redirectUri: `http://127.0.0.1:${port}/callback`,
+    redirectUri: `${origin}/callback`,
     code,
     close() {
       server.close();
@@ -43,23 +49,22 @@ export async function listenForOAuthCode(state: string): Promise<CodeListener> {
   };
 }
 
-function readRedirect(
-  host: string | undefined,
-  target: string,
-  expectedState: string,
-): { reply: Reply; outcome?: Outcome } {
-  const url = host ? parseUrl(target, `http://${host}`) : undefined;
-  if (!url) return { reply: REJECTED };
-  if (url.pathname !== "/callback") return { reply: [404, "Not found"] };
-  const { error, state, code } = Object.fromEntries(url.searchParams);
-  if (error !== undefined) {
-    const failure =
-      error === "access_denied" ? "Authorization was denied." : "Browser sign-in did not finish.";
-    return { reply: [400, "Authorization was not completed."], outcome: { failure } };
+function readRedirect(url: URL | undefined, expectedState: string): Redirect {
+  const rejected = { status: 400, text: "Rejected redirect" };
+  if (!url) return rejected;
+  if (url.pathname !== "/callback") return { status: 404, text: "Not found" };
+  const { searchParams } = url;
+  const error = searchParams.get("error");
+  if (error !== null) {
+    const isDenied = error === "access_denied";
+    const failure = isDenied ? "Authorization was denied." : "Browser sign-in did not finish.";
+    return { status: 400, text: "Authorization was not completed.", outcome: { failure } };
   }
-  if (state !== expectedState) {
-    return { reply: REJECTED, outcome: { failure: "Browser sign-in could not be verified." } };
+  if (searchParams.get("state") !== expectedState) {
+    return { ...rejected, outcome: { failure: "Browser sign-in could not be verified." } };
   }
-  if (!code) return { reply: REJECTED, outcome: { failure: "Browser sign-in did not finish." } };
-  return { reply: [200, "You can close this window."], outcome: { code } };
+  const code = searchParams.get("code");
+  return code
+    ? { status: 200, text: "You can close this window.", outcome: { code } }
+    : { ...rejected, outcome: { failure: "Browser sign-in did not finish." } };
 }

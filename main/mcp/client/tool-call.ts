@@ -1,0 +1,50 @@
+import { isPlainObject } from "../../../common/checks";
+import type { McpCallResult } from "../../agent/provider-adapter";
+import {
+  MCP_RESOURCE_TOO_LARGE,
+  MCP_RESULT_TOO_LARGE,
+  MCP_UNAVAILABLE,
+} from "../results/refusal-texts";
+import { boundMcpResultText, MCP_RESULT_MAX_BYTES } from "../results/result-limit";
+import { failureDetails } from "./request-failure";
+import { readToolText } from "./result-text";
+import type { McpTransport } from "./rpc";
+
+const CALL_MS = 15_000;
+
+/**
+ * Runs one tool. Failures are answers: a call never throws. `secret` is the credential that the
+ * server has been given, which it may write into what it answers.
+ */
+export async function callMcpTool(
+  transport: McpTransport,
+  name: string,
+  args: Record<string, unknown>,
+  { signal, secret }: { signal?: AbortSignal; secret(): string | undefined },
+): Promise<McpCallResult> {
+  const failed = (text: string) => ({ ok: false, text });
+  if (signal?.aborted) return failed("Cancelled");
+  try {
+    const limits = { timeoutMs: CALL_MS, ...(signal && { signal }) };
+    const result = await transport.request("tools/call", { name, arguments: args }, limits);
+    const answer = isPlainObject(result) ? readToolText(result) : undefined;
+    if (!answer) return failed(MCP_UNAVAILABLE);
+    // Cut first, half of the secret could stay.
+    const text = withoutSecret(answer.text, secret());
+    const isTooLarge = Buffer.byteLength(text) > MCP_RESULT_MAX_BYTES;
+    if (isTooLarge && answer.hasResource) return failed(MCP_RESOURCE_TOO_LARGE);
+    const bounded = boundMcpResultText(text);
+    if (bounded === undefined) return failed(MCP_RESULT_TOO_LARGE);
+    return { ok: isPlainObject(result) && result.isError !== true, text: bounded };
+  } catch (error) {
+    const { transportErrorCategory, protocolErrorCategory } = failureDetails(error);
+    if (signal?.aborted || transportErrorCategory === "timeout") return failed("Cancelled");
+    if (protocolErrorCategory === "too_large") return failed(MCP_RESULT_TOO_LARGE);
+    const isUnauthorized = protocolErrorCategory === "authentication_required";
+    return failed(isUnauthorized ? "Authentication required" : MCP_UNAVAILABLE);
+  }
+}
+
+function withoutSecret(text: string, secret: string | undefined): string {
+  return secret ? text.replaceAll(secret, "[redacted]") : text;
+}

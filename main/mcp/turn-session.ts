@@ -1,0 +1,181 @@
+import type { AgentNotice } from "../../common/agent-events";
+import type { AgentMode } from "../../common/agent-status";
+import { isOneOf } from "../../common/checks";
+import { providerSupportsExternalMcp } from "../../common/mcp-services";
+import { PROVIDER_IDS } from "../../common/settings";
+import type { AcpMcpIdentity, McpTurnSession } from "../agent/agent-host-inputs";
+import type { McpCallResult } from "../agent/provider-adapter";
+import { formatMcpGuidance } from "./agent-guidance";
+import { type AttachmentsInput, attachServers, type McpAttachments } from "./attachments";
+import type { McpConnectionRecord } from "./connection-record";
+import { type CallDispatch, createCallDispatch, type DispatchInput } from "./proxy/call-dispatch";
+import { openMcpEndpoint } from "./proxy/endpoint";
+import { isEligible, type McpListContext } from "./readiness";
+import { MCP_NOT_RUN, MCP_UNAVAILABLE, MCP_VAULT_LOCKED } from "./results/refusal-texts";
+import type { Discoveries } from "./tool-catalog";
+
+/** What the agent host tells of the turn that needs a session. */
+export interface McpTurn {
+  conversationId: string;
+  turnId: number;
+  providerId: string;
+  mode: AgentMode;
+  identity: AcpMcpIdentity;
+  onDispatch(toolName: string): void;
+  /** What the turn waits for, in one line for the user. */
+  onPhase(phase: string): void;
+}
+
+export interface TurnSessionsInput {
+  loadConnections(): Promise<readonly McpConnectionRecord[]>;
+  /** Answers every connection as it is then. */
+  mergeTools(discoveries: Discoveries): Promise<readonly McpConnectionRecord[]>;
+  recoverProjectBindings(): Promise<void>;
+  listContext(projectId: string | null): Promise<McpListContext>;
+  /** True until the keyring is locked for the first time from now on. */
+  openVaultGate(): () => boolean;
+  attach: Omit<AttachmentsInput, "vaultUnlocked" | "onSlow">;
+  /** What the calls of one turn need beside its servers. */
+  callInput(
+    turn: McpTurn & { projectId: string; vaultUnlocked(): boolean },
+    attachments: McpAttachments,
+  ): Omit<DispatchInput, "attachments" | "connections" | "autoRead">;
+  onNotice(conversationId: string, notice: AgentNotice): void;
+  /** Told of every turn's servers; for development. */
+  onAttached?(attachments: McpAttachments, records: readonly McpConnectionRecord[]): void;
+}
+
+const SESSION_MS = 30 * 60 * 1000;
+
+/** Prepares what an agent's turn may reach of the user's outside servers. */
+export function createTurnSessions(input: TurnSessionsInput) {
+  return async function prepareMcp(
+    projectId: string | null,
+    turn: McpTurn,
+  ): Promise<McpTurnSession> {
+    const vaultUnlocked = input.openVaultGate();
+    if (!vaultUnlocked()) return lockedSession((await input.loadConnections()).length > 0);
+    await input.recoverProjectBindings();
+    const { providerId } = turn;
+    const records = await input.loadConnections();
+    const context: McpListContext = {
+      ...(await input.listContext(projectId)),
+      provider: isOneOf(providerId, PROVIDER_IDS) ? providerId : null,
+    };
+    const closed = (text: string, preamble: string) => inertSession({ ok: false, text }, preamble);
+    if (!providerSupportsExternalMcp(providerId)) {
+      return closed(MCP_UNAVAILABLE, formatMcpGuidance(records, context));
+    }
+    const eligible = records.filter((record) => isEligible(record, context));
+    if (projectId === null || eligible.length === 0) {
+      const nothing = { attached: new Set<string>(), failures: [] };
+      return closed(MCP_UNAVAILABLE, formatMcpGuidance(records, context, nothing));
+    }
+    if (context.external === "block") {
+      return closed(MCP_NOT_RUN, formatMcpGuidance(records, context));
+    }
+
+    const attachments = await attachServers(eligible, {
+      ...input.attach,
+      vaultUnlocked,
+      onSlow: (names) => turn.onPhase(`Waiting for MCP servers: ${names.join(", ")}`),
+    });
+    try {
+      const current = await input.mergeTools(discoveriesOf(attachments));
+      input.onAttached?.(attachments, current);
+      for (const notice of slowNotices(eligible, attachments)) {
+        input.onNotice(turn.conversationId, notice);
+      }
+      const session = await openSession(
+        {
+          ...input.callInput({ ...turn, projectId, vaultUnlocked }, attachments),
+          ...{ attachments, autoRead: context.autoRead },
+          connections: new Map(current.map((record) => [record.id, record])),
+        },
+        turn,
+        attachments,
+      );
+      const { servers: attached, failures } = attachments;
+      return { ...session, preamble: formatMcpGuidance(current, context, { attached, failures }) };
+    } catch (error) {
+      attachments.stop();
+      throw error;
+    }
+  };
+}
+
+/** A server whose tools could not be read is known as before. */
+function discoveriesOf({ servers }: McpAttachments): Discoveries {
+  const readable = [...servers].filter(([, { catalog }]) => catalog.pagination !== "unknown");
+  return new Map(readable.map(([id, { tools }]) => [id, tools]));
+}
+
+function slowNotices(
+  eligible: readonly McpConnectionRecord[],
+  { starting, failures }: McpAttachments,
+): AgentNotice[] {
+  const isTimeOut = ({ id }: McpConnectionRecord) =>
+    failures.some(
+      (failure) => failure.connectionId === id && failure.transportErrorCategory === "timeout",
+    );
+  return [
+    ...starting.map(({ name }) => ({
+      title: `${name} is not ready yet`,
+      text: "This turn goes on without it. It keeps starting in the background, so that your next message can use it.",
+    })),
+    ...eligible.filter(isTimeOut).map(({ name }) => ({
+      title: `${name} did not answer in time`,
+      text: "This turn goes on without it. Your next message tries it again.",
+    })),
+  ].map((notice) => ({ ...notice, settings: "mcp" as const }));
+}
+
+/** Agents that speak ACP run their own MCP client; the others call within this process. */
+const WITH_ENDPOINT = ["claude", "cursor"];
+
+async function openSession(
+  input: DispatchInput,
+  { providerId, identity }: McpTurn,
+  attachments: McpAttachments,
+): Promise<Omit<McpTurnSession, "preamble">> {
+  const over = new AbortController();
+  const dispatch: CallDispatch = createCallDispatch(input, over.signal);
+  const endpoint = WITH_ENDPOINT.includes(providerId)
+    ? await openMcpEndpoint(dispatch, () => over.signal.aborted)
+    : undefined;
+  const timer = setTimeout(stop, SESSION_MS).unref();
+
+  function stop() {
+    if (over.signal.aborted) return;
+    over.abort();
+    clearTimeout(timer);
+    attachments.stop();
+    endpoint?.stop();
+  }
+
+  const name = identity.externalServer;
+  return {
+    ...dispatch,
+    ...{ stop, lockedNotice: false },
+    ...(endpoint && {
+      serverName: name,
+      mcpServers: [{ name, type: "http", url: endpoint.url, headers: endpoint.headers }],
+    }),
+  };
+}
+
+function inertSession(answer: McpCallResult, preamble: string): McpTurnSession {
+  return {
+    ...{ preamble, lockedNotice: false, tools: () => [], call: async () => answer },
+    stop: () => undefined,
+  };
+}
+
+/** It stays closed for the whole turn, also when the keyring is unlocked meanwhile. */
+function lockedSession(hasConnections: boolean): McpTurnSession {
+  const preamble = hasConnections
+    ? `Vantor MCP connections are unavailable until the Security vault is unlocked. If a connected MCP tool, resource or server is requested and fails or is reported unknown, tell the user exactly: "${MCP_VAULT_LOCKED}" Do not guess connection names.\n\n`
+    : "";
+  const session = inertSession({ ok: false, text: MCP_VAULT_LOCKED }, preamble);
+  return { ...session, lockedNotice: hasConnections };
+}
