@@ -1,3 +1,4 @@
+import { agentCatalogPatch } from "../../common/model-choices";
 import { mountAgent } from "../chat/agent-panel";
 import { createFilePathActions } from "../chat/file-path-actions";
 import { findAgentParts } from "../chat/panel-parts";
@@ -69,19 +70,12 @@ function revealComposer() {
   if (column?.hidden) findElement('#app-menu [data-command="toggle-agent"]')?.click();
 }
 
-/** For the default provider. Another model has efforts of its own. */
+/** For the default provider. The providers then tell what is chosen, and the pickers show it. */
 async function storeCatalogChoice(kind: "model" | "effort", id: string) {
   try {
     const { defaultProvider } = await vantor.settings.get();
     if (defaultProvider === null) return;
-    const choice = { [defaultProvider]: id };
-    const none = { [defaultProvider]: null };
-    if (kind === "model") {
-      await vantor.settings.patch({ providerModel: choice, providerEffort: none });
-      // Cursor's efforts are models of their own.
-    } else if (defaultProvider === "cursor") {
-      await vantor.settings.patch({ providerModel: choice });
-    } else await vantor.settings.patch({ providerEffort: choice });
+    await vantor.settings.patch(agentCatalogPatch(defaultProvider, kind, id));
   } catch {
     // The pickers keep showing what is stored.
   }
