@@ -7,6 +7,7 @@ import type { Desktop } from "../desktop/desktop";
 import { claimSingleInstance } from "../desktop/single-instance";
 import { isPackaged, userDataRoot } from "./core/build-facts";
 import { mayNavigate } from "./core/navigation";
+import { cachedLoginShellPath } from "./providers/login-shell-path";
 import type { Quit } from "./quit";
 
 // One forgotten failure must not take the windows with it, and the unsaved text in them.
@@ -31,6 +32,7 @@ async function start() {
 
   await prepareUserData(userDataRoot());
   startProcessGuard();
+  if (isPackaged) void takeSearchPath();
   // The browser takes longest to start, so everything else is loaded meanwhile.
   const application = import("./application");
   desktop = createBrowserDesktop({
@@ -57,6 +59,11 @@ async function start() {
     if (quit) quit.now();
     else process.exit(1);
   }
+}
+
+/** From a menu, the search path lacks what the shell's start files add: npm, agents, servers. */
+async function takeSearchPath() {
+  process.env.PATH = (await cachedLoginShellPath()) ?? process.env.PATH;
 }
 
 async function prepareUserData(folder: string) {

@@ -8,7 +8,7 @@ import { build } from "esbuild";
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 
 // They load parts of their own at run time.
-const UNBUNDLED_PACKAGES = [
+export const UNBUNDLED_PACKAGES = [
   "@lydell/node-pty",
   "@napi-rs/keyring",
   "cpu-features",

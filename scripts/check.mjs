@@ -40,9 +40,9 @@ const isAskedFor = (line) =>
   folders.length === 0 || folders.some((folder) => line.startsWith(folder));
 
 const [types, pageTypes, testTypes, lint] = await Promise.all([
-  run("tsc", ["-p", "."]),
-  run("tsc", ["-p", "page"]),
-  run("tsc", ["-p", "test"]),
+  checkTypes("."),
+  checkTypes("page"),
+  checkTypes("test"),
   run("biome", [
     "check",
     "--error-on-warnings",
@@ -60,6 +60,16 @@ const findings = [...typeErrors, ...layerErrors, ...(lint.code === 0 ? [] : [lin
 if (findings.length > 0) {
   console.error(findings.join("\n"));
   process.exitCode = 1;
+}
+
+/** What is known from the last run makes the next one several times faster. */
+function checkTypes(project) {
+  const known = join(
+    root,
+    "node_modules/.cache/types",
+    `${project === "." ? "main" : project}.json`,
+  );
+  return run("tsc", ["-p", project, "--incremental", "--tsBuildInfoFile", known]);
 }
 
 function run(tool, args) {

@@ -1,8 +1,11 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { onTestFinished, TestRunner } from "vitest";
+import { spawnInGroup } from "../base/process-group";
+import { startProcessGuard } from "../base/process-guard";
 import { readDebugPort } from "./debug-port";
 
 const root = resolve(import.meta.dirname, "..");
@@ -51,13 +54,20 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   await writeFile(join(home, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${join(home, "Downloads")}"\n`);
 
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
-  const child = spawn(process.execPath, ["--enable-source-maps", join(out, "main", program)], {
-    env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
-    stdio: ["ignore", "pipe", "pipe"],
-  });
+  // Nothing outlives its test, nor the process that runs the tests, however these end.
+  startProcessGuard();
+  const child = spawnInGroup(
+    process.execPath,
+    ["--enable-source-maps", join(out, "main", program)],
+    {
+      env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
+      stdio: ["ignore", "pipe", "pipe"],
+    },
+  );
+  if (TestRunner.getCurrentTest()) onTestFinished(() => void child.kill("SIGKILL"));
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding("utf8").on("data", (text: string) => {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
       output += text;
     });
   }

@@ -1,0 +1,108 @@
+// Makes out-package/vantor_VERSION_ARCHITECTURE.deb: Vantor with a Node.js of its own, since
+// distributions carry older ones. Everything lies below /usr/lib/vantor.
+import { spawnSync } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { installPackages, requireNode } from "./needs.mjs";
+
+const ARCHITECTURES = { x64: "amd64", arm64: "arm64" };
+const BROWSERS = ["chromium", "google-chrome-stable", "microsoft-edge-stable"];
+
+requireNode();
+installPackages();
+const { buildAll, root, UNBUNDLED_PACKAGES } = await import("./build.mjs");
+
+const architecture = ARCHITECTURES[process.arch];
+if (process.platform !== "linux" || !architecture) {
+  console.error("A package can be made on Linux only, for x64 and arm64.");
+  process.exit(1);
+}
+const at = process.argv.indexOf("--out");
+const target = at > 0 ? process.argv[at + 1] : join(root, "out-package");
+const { version, description } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+const tree = join(target, "tree");
+const application = join(tree, "usr/lib/vantor");
+
+rmSync(tree, { recursive: true, force: true });
+await buildAll({ out: join(application, "out"), packaged: true });
+for (const name of UNBUNDLED_PACKAGES) copyPackage(name, root);
+// A module's kind is told by the nearest package.json.
+write("usr/lib/vantor/package.json", JSON.stringify({ name: "vantor", version, type: "module" }));
+cpSync(process.execPath, join(application, "node"), { dereference: true });
+
+write(
+  "usr/bin/vantor",
+  `#!/bin/sh
+exec /usr/lib/vantor/node --enable-source-maps /usr/lib/vantor/out/main/main.mjs "$@"
+`,
+  0o755,
+);
+write(
+  "usr/share/applications/vantor.desktop",
+  `[Desktop Entry]
+Type=Application
+Name=Vantor
+Comment=${description}
+Exec=vantor
+Icon=vantor
+Categories=Development;IDE;
+StartupWMClass=Vantor
+`,
+);
+for (const [file, folder] of [
+  ["icon.svg", "scalable"],
+  ["icon.png", "256x256"],
+]) {
+  const icon = join(root, "page/assets", file);
+  write(`usr/share/icons/hicolor/${folder}/apps/vantor${file.slice(4)}`, readFileSync(icon));
+}
+write(
+  "DEBIAN/control",
+  `Package: vantor
+Version: ${version}
+Architecture: ${architecture}
+Maintainer: Vantor
+Section: devel
+Priority: optional
+Depends: git, xdg-utils, libstdc++6, ${BROWSERS.join(" | ")}
+Recommends: ripgrep
+Description: ${description}
+`,
+);
+
+const file = join(target, `vantor_${version}_${architecture}.deb`);
+const flags = ["--root-owner-group", "-Zzstd", "-z10", "--build"];
+const { status } = spawnSync("dpkg-deb", [...flags, tree, file], { stdio: ["ignore", 2, 2] });
+rmSync(tree, { recursive: true, force: true });
+if (status === 0) console.log(file);
+process.exitCode = status ?? 1;
+
+/** With all that it needs itself, each in the place where it is looked for. */
+function copyPackage(name, from) {
+  const folder = findPackage(name, from);
+  // What is made for another system is not installed here.
+  if (!folder) return;
+  const copy = join(application, folder.slice(root.length + 1));
+  if (existsSync(copy)) return;
+  cpSync(folder, copy, {
+    recursive: true,
+    filter: (path) => !/\.(map|md|ts)$|\/(docs|test|tests)$/.test(path),
+  });
+  const { dependencies, optionalDependencies } = JSON.parse(
+    readFileSync(join(folder, "package.json"), "utf8"),
+  );
+  for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) {
+    copyPackage(needed, folder);
+  }
+}
+
+function findPackage(name, from) {
+  const folder = join(from, "node_modules", name);
+  if (existsSync(folder)) return folder;
+  return from === root ? undefined : findPackage(name, dirname(from));
+}
+
+function write(path, content, mode = 0o644) {
+  mkdirSync(join(tree, dirname(path)), { recursive: true });
+  writeFileSync(join(tree, path), content, { mode });
+}
