@@ -37,13 +37,7 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
     onMemoryClose: () => panels.memoryChrome?.suspend(),
     onEstateOpen: () => panels.estate?.refresh(),
   });
-  // Here only until Search and Source Control have panels, which see to their own way back.
-  for (const place of ["button#search-back", "button#git-back"] as const) {
-    requireElement(place).addEventListener("click", () => {
-      panels.shell?.dispatchCorvendexCommand("toggleFiles");
-    });
-  }
-  // The same for the terminals, which are closed first.
+  // Here only until the terminals have a panel, which closes them first.
   requireElement("button#terminal-close-pane").addEventListener("click", () => {
     panels.shell?.hideBottom();
   });

@@ -1,0 +1,69 @@
+import { type WalkedEntry, walkFolder } from "../../base/walk-folder";
+import type { SearchHit } from "../../common/search";
+import { readPlainFile } from "../projects/plain-file";
+import {
+  type FoundText,
+  SEARCH_EXCLUDED_DIRECTORIES,
+  SEARCH_MATCH_CAP,
+  SEARCH_TEXT_CAP,
+  type SearchedProject,
+  type TextQuery,
+} from "./search-limits";
+import { compileGlob, compileLineMatcher } from "./search-matchers";
+
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
+const MAX_FILES = 100_000;
+const MAX_FOLDERS = 20_000;
+
+/** Finds text without ripgrep: slower, and it knows no ignore files. */
+export async function walkerSearch(
+  query: TextQuery,
+  projects: readonly SearchedProject[],
+): Promise<FoundText> {
+  const matches = compileLineMatcher(query);
+  const isIncluded = query.include === null ? () => true : compileGlob(query.include);
+  const isExcluded = query.exclude === null ? () => false : compileGlob(query.exclude);
+  const hits: SearchHit[] = [];
+  let files = 0;
+  let folders = 0;
+  let truncated = false;
+
+  for (const { projectId, root } of projects) {
+    folders += 1;
+    await walkFolder(root, {
+      foldersLast: true,
+      sort: (one, other) => one.localeCompare(other),
+      onEntry: () => !truncated,
+      enters({ name }) {
+        if (SEARCH_EXCLUDED_DIRECTORIES.includes(name.toLowerCase())) return false;
+        folders += 1;
+        truncated ||= folders > MAX_FOLDERS;
+        return !truncated;
+      },
+      async visit(file) {
+        if (!isIncluded(file.relativePath) || isExcluded(file.relativePath)) return true;
+        files += 1;
+        truncated ||= files > MAX_FILES;
+        if (!truncated) await searchFile(projectId, file);
+        return !truncated;
+      },
+    });
+    if (truncated) break;
+  }
+  return { hits, truncated };
+
+  async function searchFile(projectId: string, { path, relativePath }: WalkedEntry) {
+    const bytes = await readPlainFile(path, MAX_FILE_BYTES).catch(() => undefined);
+    if (!bytes || bytes.includes(0)) return;
+    for (const [index, content] of bytes.toString().split("\n").entries()) {
+      const line = content.endsWith("\r") ? content.slice(0, -1) : content;
+      if (!matches(line)) continue;
+      if (hits.length === SEARCH_MATCH_CAP) {
+        truncated = true;
+        return;
+      }
+      const text = line.slice(0, SEARCH_TEXT_CAP);
+      hits.push({ projectId, path: relativePath, line: index + 1, text });
+    }
+  }
+}
