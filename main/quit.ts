@@ -63,6 +63,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.requireGrantFsWatch.existing()?.dispose(),
     () => services.requireAgentHost.existing()?.stopAll(),
     () => services.requireKeyring.existing()?.lock(),
+    () => services.requireTerminals.existing()?.sessions.closeAll(),
     () => services.toolSlots.stopAll(),
   ];
 }

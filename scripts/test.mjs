@@ -14,6 +14,8 @@ installTools({
   sshd: "openssh-server",
   "dbus-daemon": "dbus-daemon",
   "dbus-send": "dbus-bin",
+  // What people use in terminals.
+  ...{ zsh: "zsh", fish: "fish", vim: "vim", tmux: "tmux" },
 });
 
 const steps = [

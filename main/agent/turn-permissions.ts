@@ -23,7 +23,7 @@ type Permissions = Pick<
 
 /** What the security policy lets agents do, read afresh for every turn. */
 export function createTurnPermissions(services: Services): Permissions {
-  const { approvals, requireSecurity, settings, userDataRoot } = services;
+  const { approvals, requireSecurity, settings, terminalProfiles, userDataRoot } = services;
   const vantorRoot = vantorRootFor(userDataRoot);
 
   async function allows(...actions: string[]): Promise<boolean[]> {
@@ -64,16 +64,17 @@ export function createTurnPermissions(services: Services): Permissions {
 
     async cursorPermission(projectPath) {
       const roots = projectPath === null ? [] : [projectPath, vantorRoot];
-      const [[read = false, write = false], shell, known] = await Promise.all([
+      const [[read = false, write = false], shell, known, terminals] = await Promise.all([
         allows("filesystem.read", "filesystem.write"),
         requireSecurity().decision("shell.restart"),
         safeguard(),
+        terminalProfiles(),
       ]);
       return {
         ...{ ...deniedClaudePermission(), ...known },
         ...{ readableRoots: roots, writableRoots: roots },
         ...{ readAllowed: read, editAllowed: write },
-        terminalPolicy: "ask",
+        terminalPolicy: terminals.defaultAgentPolicy,
         shellBlocked: shell === "block",
       };
     },
