@@ -3,7 +3,11 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { spawnInGroup } from "./process-group";
 import { releaseProcessGroup } from "./process-guard";
 
-vi.mock("./process-guard", () => ({ guardProcessGroup: vi.fn(), releaseProcessGroup: vi.fn() }));
+vi.mock("./process-guard", () => ({
+  guardPipe: () => undefined,
+  guardProcessGroup: vi.fn(),
+  releaseProcessGroup: vi.fn(),
+}));
 
 test.runIf(process.platform !== "win32")(
   "what a program leaves running is guarded until it ends, and no longer",

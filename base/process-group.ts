@@ -1,6 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { commandForSpawn } from "./executables";
 import { guardProcessGroup, releaseProcessGroup } from "./process-guard";
+import { selfRegistering } from "./self-registering";
 
 const FORCE_AFTER_MS = 2000;
 const EMPTY_CHECK_MS = 5000;
@@ -19,7 +20,12 @@ export function spawnInGroup(
   const detached = process.platform !== "win32";
   const { file: program, args: values, ...quoting } = commandForSpawn(file, args);
   const fixed = { ...quoting, shell: false, windowsHide: true, detached };
-  const child = spawn(program, values, { ...options, ...fixed });
+  // The guard must know of the program before it can do anything, since this process may be killed
+  // while it starts.
+  const early = detached ? selfRegistering(program, values, options) : undefined;
+  const child = early
+    ? spawn(early.file, early.args, { ...options, ...fixed, stdio: early.stdio })
+    : spawn(program, values, { ...options, ...fixed });
   const { pid } = child;
   if (pid !== undefined && detached) guardGroup(pid, (listener) => child.on("exit", listener));
   return child;

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { build } from "esbuild";
@@ -6,7 +7,8 @@ import { expect, test, vi } from "vitest";
 import { isRunning } from "../test/is-running";
 import { temporaryFolder } from "../test/temporary-folder";
 
-test("what a program started ends with it, also after a hard kill", async () => {
+/** Runs this in a process of its own, which may be killed. */
+async function startProgram(contents: string) {
   const file = join(temporaryFolder(), "program.mjs");
   await build({
     stdin: {
@@ -14,15 +16,7 @@ test("what a program started ends with it, also after a hard kill", async () => 
         import { startProcessGuard } from "./process-guard";
         import { spawnInGroup } from "./process-group";
         startProcessGuard();
-        const options = { stdio: "ignore" };
-        const ended = spawnInGroup("true", [], options);
-        ended.on("exit", () => {
-          // One that starts another, and one that ignores the request to end.
-          const family = spawnInGroup("sh", ["-c", "sleep 100 & sleep 100"], options);
-          const deaf = spawnInGroup("sh", ["-c", "trap '' TERM; sleep 100"], options);
-          console.log(family.pid + " " + deaf.pid);
-        });
-        setInterval(() => undefined, 1000);`,
+        ${contents}`,
       resolveDir: import.meta.dirname,
       loader: "ts",
     },
@@ -32,11 +26,31 @@ test("what a program started ends with it, also after a hard kill", async () => 
     outfile: file,
   });
   const program = spawn(process.execPath, [file], { stdio: ["ignore", "pipe", "inherit"] });
-  const started = await new Promise<number[]>((resolve) => {
-    createInterface(program.stdout).once("line", (line) => resolve(line.split(" ").map(Number)));
-  });
+  const [line] = await once(createInterface(program.stdout), "line");
+  return { program, started: line.split(" ").map(Number) as number[] };
+}
+
+test("what a program started ends with it, also after a hard kill", async () => {
+  const { program, started } = await startProgram(`
+    const options = { stdio: "ignore" };
+    const ended = spawnInGroup("true", [], options);
+    ended.on("exit", () => {
+      // One that starts another, and one that ignores the request to end.
+      const family = spawnInGroup("sh", ["-c", "sleep 100 & sleep 100"], options);
+      const deaf = spawnInGroup("sh", ["-c", "trap '' TERM; sleep 100"], options);
+      console.log(family.pid + " " + deaf.pid);
+    });
+    setInterval(() => undefined, 1000);`);
   expect(started.map(isRunning)).toEqual([true, true]);
 
   program.kill("SIGKILL");
   await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false, false]), 15_000);
+});
+
+test("a program ends also when the kill comes while it starts", async () => {
+  // It begins with the kill, before the one that started it can do anything more.
+  const { started } = await startProgram(`
+    const kill = "kill -KILL $PPID; echo $$; sleep 100";
+    spawnInGroup("sh", ["-c", kill], { stdio: ["ignore", "inherit", "ignore"] });`);
+  await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false]), 15_000);
 });

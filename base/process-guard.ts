@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import type { Writable } from "node:stream";
 
 /**
  * A shell rather than a program of ours: it waits as long as the application runs and should cost
@@ -28,6 +29,7 @@ for each in $groups; do kill -KILL "-$each"; done
 `;
 
 let tell: ((line: string) => void) | undefined;
+let pipe: Writable | undefined;
 
 /** From now on no process group that is registered here outlives this process. */
 export function startProcessGuard(): void {
@@ -40,10 +42,17 @@ export function startProcessGuard(): void {
   guard.on("error", (error) => console.warn(`No guard over child processes: ${error.message}`));
   // Without the guard children are still ended when the application quits.
   guard.stdin.on("error", () => undefined);
+  guard.on("exit", () => {
+    pipe = undefined;
+  });
   guard.unref();
   (guard.stdin as unknown as { unref?(): void }).unref?.();
   tell = (line) => guard.stdin.write(`${line}\n`);
+  pipe = guard.stdin;
 }
+
+/** For a program that registers itself; missing where no guard runs. */
+export const guardPipe = () => pipe;
 
 export function guardProcessGroup(leader: number): void {
   tell?.(`+ ${leader}`);
