@@ -3,8 +3,7 @@ import type { ReadyServices, Services } from "../services";
 import { absentSession } from "./absent-session";
 import { createAcpServices } from "./acp-services";
 import type { CursorAccountSession } from "./acp-sessions";
-import type { ChatGptSession } from "./chatgpt-session";
-import type { OpenAiApiSession } from "./openai-api";
+import { createCodexServices } from "./codex-services";
 import { createProviderActions } from "./provider-actions";
 import { createProviderSelection, type ProviderSelection } from "./provider-selection";
 import {
@@ -28,15 +27,7 @@ export function createProviderServices(
   const { agentHostParts, agentProviders, desktop, settings, statusStripSources } = ready;
 
   // Each provider's real session takes the place of the absent one.
-  const requireChatGpt: Lazy<ChatGptSession> = lazy(() =>
-    absentSession("openai-chatgpt", {
-      ...{ installed: false, codexPath: null, codexMode: "missing", usage: null, models: [] },
-      ...{ selectedModel: null, selectedEffort: null },
-    }),
-  );
-  const requireOpenAiApi: Lazy<OpenAiApiSession> = lazy(() =>
-    absentSession("openai-api", { selectedModel: null }),
-  );
+  const { requireChatGpt, requireOpenAiApi } = createCodexServices(ready, later);
   const { requireClaudeAccount } = createAcpServices(ready, later);
   const requireClaudeApi: Lazy<ClaudeApiSession> = lazy(() =>
     absentSession("claude-api", { models: [], selectedModel: null }),

@@ -1,0 +1,37 @@
+/**
+ * Puts the pieces of an agent's reply together to whole lines. Messages that follow each other are
+ * kept apart by an empty line.
+ */
+export function createReplyText(onLine: (line: string) => void) {
+  let unfinished = "";
+  let messageId: string | undefined;
+  /** The last piece of the present message that was not empty. */
+  let lastPiece = "";
+
+  function endLine() {
+    if (unfinished !== "") onLine(unfinished);
+    unfinished = "";
+  }
+
+  return {
+    add(piece: string, id: string | undefined) {
+      if (id !== undefined && id !== messageId) {
+        if (messageId !== undefined && lastPiece !== "") {
+          endLine();
+          if (!lastPiece.endsWith("\n\n")) onLine("");
+        }
+        messageId = id;
+        lastPiece = "";
+      }
+      if (piece !== "") lastPiece = piece;
+      const [rest = "", ...more] = piece.split("\n");
+      unfinished += rest;
+      for (const next of more) {
+        onLine(unfinished);
+        unfinished = next;
+      }
+    },
+    /** The reply is over, and with it the last line. */
+    end: endLine,
+  };
+}

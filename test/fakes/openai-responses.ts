@@ -1,0 +1,125 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { onTestFinished } from "vitest";
+
+/** What the model was told, as far as tests look at it. */
+export interface ModelRequest {
+  model: string;
+  input: ModelInput[];
+  tools: { name?: string; type: string }[];
+}
+
+export interface ModelInput {
+  type: string;
+  role?: string;
+  content?: { text?: string }[];
+  output?: unknown;
+  tools?: unknown;
+}
+
+/** One thing that the model answers with. */
+export type ModelItem = { id: string; type: string; content?: { text: string }[] };
+
+let lastId = 0;
+const nextId = () => {
+  lastId += 1;
+  return `item_${lastId}`;
+};
+
+export const say = (text: string): ModelItem & object => ({
+  ...{ id: nextId(), type: "message", role: "assistant" },
+  content: [{ type: "output_text", text } as { text: string }],
+});
+
+export function callTool(name: string, args: unknown, namespace?: string): ModelItem {
+  const id = nextId();
+  const call = { type: "function_call", call_id: id, name, arguments: JSON.stringify(args) };
+  return { id, ...call, ...(namespace && { namespace }) };
+}
+
+/** Tools of servers have to be looked for before they can be called. */
+export function searchTools(query: string): ModelItem {
+  const id = nextId();
+  const call = { type: "tool_search_call", call_id: id, execution: "client" };
+  return { id, ...call, arguments: { query, limit: 8 } } as ModelItem;
+}
+
+export function patch(...lines: string[]): ModelItem {
+  const id = nextId();
+  const input = ["*** Begin Patch", ...lines, "*** End Patch", ""].join("\n");
+  return { id, type: "custom_tool_call", call_id: id, name: "apply_patch", input } as ModelItem;
+}
+
+const USAGE = {
+  ...{ input_tokens: 10, input_tokens_details: { cached_tokens: 0 }, total_tokens: 15 },
+  ...{ output_tokens: 4, output_tokens_details: { reasoning_tokens: 1 } },
+};
+
+export type ModelApi = Awaited<ReturnType<typeof startModelApi>>;
+
+/**
+ * OpenAI's services on this machine, with a model that answers what the test says; "hang" is no
+ * answer at all. It knows one key.
+ */
+export async function startModelApi(
+  answer: (request: ModelRequest) => ModelItem[] | "hang" | Promise<ModelItem[]>,
+) {
+  const requests: ModelRequest[] = [];
+  const key = `sk-${"made-up-".repeat(4)}${lastId}`;
+  const server = createServer(async (request, response) => {
+    const { method, url = "", headers } = request;
+    const isKnown = headers.authorization === `Bearer ${key}`;
+    if (!isKnown) return response.writeHead(401).end("{}");
+    if (url === "/v1/models") {
+      const data = [
+        { id: "gpt-5.5", created: 2 },
+        { id: "gpt-4o", created: 1 },
+      ];
+      return response.end(JSON.stringify({ data }));
+    }
+    // Codex tries a WebSocket first.
+    if (method !== "POST") return response.writeHead(426).end();
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk as Buffer);
+    const told: ModelRequest = JSON.parse(Buffer.concat(chunks).toString("utf8"));
+    requests.push(told);
+    const items = await answer(told);
+    if (items === "hang") return undefined;
+
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    const send = (type: string, data: object) =>
+      response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
+    send("response.created", { response: { id: "response" } });
+    items.forEach((item, index) => {
+      const place = { output_index: index, item_id: item.id, content_index: 0 };
+      if (item.content)
+        send("response.output_item.added", { ...place, item: { ...item, content: [] } });
+      for (const { text } of item.content ?? []) {
+        for (const delta of text.match(/.{1,7}/gs) ?? []) {
+          send("response.output_text.delta", { ...place, delta });
+        }
+      }
+      send("response.output_item.done", { output_index: index, item });
+    });
+    send("response.completed", { response: { id: "response", output: [], usage: USAGE } });
+    return response.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { address, key, requests };
+}
+
+/** The last thing that the model was told. */
+export const lastInput = ({ input }: ModelRequest): ModelInput => input.at(-1) as ModelInput;
+
+/** What was said in the conversation so far, without what Codex tells by itself. */
+export function conversationIn({ input }: ModelRequest): string[] {
+  return input
+    .filter(({ role }) => role === "user" || role === "assistant")
+    .map(({ role, content = [] }) => `${role}: ${content.map(({ text }) => text).join("")}`)
+    .filter((text) => !text.startsWith("user: <environment_context>"));
+}
