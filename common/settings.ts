@@ -12,6 +12,14 @@ export const PROVIDER_IDS = [
 ] as const;
 export type ProviderId = (typeof PROVIDER_IDS)[number];
 
+export const PROVIDER_NAMES: Record<ProviderId, string> = {
+  "openai-chatgpt": "OpenAI ChatGPT",
+  "openai-api": "OpenAI API",
+  claude: "Claude Account",
+  "claude-api": "Claude API",
+  cursor: "Cursor Account",
+};
+
 export const POLICY_DECISIONS = ["allow", "ask", "block"] as const;
 export type PolicyDecision = (typeof POLICY_DECISIONS)[number];
 

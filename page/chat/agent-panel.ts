@@ -1,5 +1,6 @@
 import type { KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectSummary } from "../../common/projects";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { createActivityView } from "./activity-view";
 import { createAgentAnswers } from "./agent-answers";
 import { mountApprovals } from "./approval-cards";
@@ -16,7 +17,6 @@ import { createHistorySync } from "./conversation-history";
 import type { FilePathActions } from "./file-path-actions";
 import { createFrames } from "./frames";
 import { createHeldTurns } from "./held-turn";
-import { createFocusKeeper } from "./keep-focus";
 import { createModeHint } from "./mode-hint";
 import { createModelPicker } from "./model-picker";
 import { createPanelHead } from "./panel-head";

@@ -1,4 +1,4 @@
-import type { ProviderId } from "../../common/settings";
+import { PROVIDER_NAMES, type ProviderId } from "../../common/settings";
 
 /** What the chat says of a turn in place of the main process's own words. */
 export const STATUS = {
@@ -80,14 +80,6 @@ const BADGES: Record<string, string> = {
 export function agentTurnState(status: string): string | undefined {
   return Object.hasOwn(BADGES, status) ? BADGES[status] : undefined;
 }
-
-const PROVIDER_NAMES: Record<ProviderId, string> = {
-  "openai-chatgpt": "OpenAI ChatGPT",
-  "openai-api": "OpenAI API",
-  claude: "Claude Account",
-  "claude-api": "Claude API",
-  cursor: "Cursor Account",
-};
 
 /** Empty without a chosen provider. */
 export function agentProviderName(id: ProviderId | null): string {
