@@ -46,6 +46,7 @@ export function createApplication(desktop: Desktop) {
     // Nobody waits for what follows: the window is usable.
     void services.reconcileAppVantor();
     void quietly(services.providerSelection.primeAgentProviders);
+    void quietly(services.requireMemoryToolHost().start);
     services.triggerSafeguardRescan();
     services.syncGrantFilesystemWatchers().catch((error) => {
       console.warn("The granted folders are not watched:", error);

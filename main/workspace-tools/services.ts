@@ -1,11 +1,90 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { type Lazy, lazy } from "../../base/lazy";
+import { EXTERNAL_WRITE_TOOL_NAME, MOVE_TOOL_NAME } from "../../common/workspace-tools";
+import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";
+import type { ToolAudit, ToolQuestion } from "./changing-tool";
+import { writeExternalFile } from "./external-write";
+import { createMemoryToolHost, type MemoryToolHost, type ToolExecutors } from "./memory-tool-host";
+import { moveWorkspaceFile } from "./move-file";
+import { workspaceServers } from "./server-launch-spec";
 
-// biome-ignore lint/suspicious/noEmptyInterface: its services follow.
-export interface WorkspaceToolServices {}
+/** A little less than the agent's tool server waits. */
+const APPROVAL_MS = 100_000;
+
+export interface WorkspaceToolServices {
+  /** Starts after the window opens. Without it agents have no memory, git and move tools. */
+  requireMemoryToolHost: Lazy<MemoryToolHost>;
+  /** The agents' git tools. Left out while nothing answers them. */
+  agentGitTool?: ToolExecutors["git"];
+  /** The agents' memory tools. Left out while nothing answers them. */
+  agentMemoryTool?: ToolExecutors["memory"];
+}
 
 export function createWorkspaceToolServices(
-  _ready: ReadyServices,
-  _later: () => Services,
+  { agentHostParts, userDataRoot }: ReadyServices,
+  later: () => Services,
 ): WorkspaceToolServices {
-  return {};
+  /** Asks about one call. No answer counts for the next one, and none that comes too late. */
+  function askUser(action: string, toolName: string, maxPreview?: number) {
+    return ({ turn, preview, details }: ToolQuestion, signal?: AbortSignal) =>
+      later().approvals.request(
+        {
+          ...{ jobId: turn.jobId, conversationId: turn.conversationId, toolName },
+          ...{ capability: action, actionClass: action, connection: "workspace", perCall: true },
+          preview: approvalPreview(preview, maxPreview),
+          arguments: approvalArguments(details),
+        },
+        APPROVAL_MS,
+        signal,
+        undefined,
+        false,
+      );
+  }
+  const askToMove = askUser("filesystem.rename", MOVE_TOOL_NAME);
+  const askToWrite = askUser("filesystem.external_write", EXTERNAL_WRITE_TOOL_NAME, 400);
+
+  async function safeguardPatterns(): Promise<string[]> {
+    const { enabled, patterns, organizationPatterns } = (await later().requireSecurity().policy())
+      .safeguard;
+    return enabled ? [...patterns, ...organizationPatterns] : [];
+  }
+  const decide = (action: string) => () => later().requireSecurity().decision(action);
+  const record = (tool: string) => (event: ToolAudit) =>
+    console.info(`[${tool}] ${JSON.stringify(event)}`);
+
+  const moveInput = {
+    safeguardPatterns,
+    decision: decide("filesystem.rename"),
+    approve: async (...question: Parameters<typeof askToMove>) =>
+      (await askToMove(...question)) === "allow",
+    audit: record("workspace-move"),
+  };
+  const externalWriteInput = {
+    safeguardPatterns,
+    ...{ home: homedir(), protectedRoots: [userDataRoot] },
+    decision: decide("filesystem.external_write"),
+    approve: askToWrite,
+    audit: record("workspace-external-write"),
+  };
+
+  const requireMemoryToolHost = lazy(() =>
+    createMemoryToolHost({
+      ...{ userDataRoot, turnGrants: later().turnGrants },
+      git: later().agentGitTool,
+      memory: later().agentMemoryTool,
+      move: (args, turn, signal) => moveWorkspaceFile(args, turn, moveInput, signal),
+      externalWrite: (args, turn, signal) =>
+        writeExternalFile(args, turn, externalWriteInput, signal),
+    }),
+  );
+
+  agentHostParts.workspaceServer = {
+    scriptPath: join(import.meta.dirname, "workspace-mcp.program.mjs"),
+    servers: workspaceServers,
+  };
+  agentHostParts.memoryTool = () => requireMemoryToolHost.existing()?.address() ?? null;
+
+  return { requireMemoryToolHost };
 }

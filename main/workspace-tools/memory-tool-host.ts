@@ -1,0 +1,150 @@
+import { join } from "node:path";
+import { createToolSocket, withDeadline } from "../../base/tool-socket";
+import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
+import { isOneOf, isPlainObject, isString } from "../../common/checks";
+import { parsedJson } from "../../common/json";
+import type { ToolPayload } from "../../common/tool-descriptor";
+import {
+  EXTERNAL_WRITE_TOOL_NAME,
+  GIT_TOOL_NAMES,
+  type GitToolName,
+  MEMORY_TOOL_NAMES,
+  type MemoryToolName,
+  MOVE_TOOL_NAME,
+} from "../../common/workspace-tools";
+import type { TurnGrant, TurnGrants } from "../agent/turn-grants";
+import type { ToolTurn } from "./changing-tool";
+import type { MoveTurn } from "./move-file";
+
+type Arguments = Readonly<Record<string, unknown>>;
+
+/** What runs the tools. Those of a subsystem that is missing are answered as unavailable. */
+export interface ToolExecutors {
+  git?(tool: GitToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
+  memory?(tool: MemoryToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
+  move(args: Arguments, turn: MoveTurn, signal: AbortSignal): Promise<ToolPayload>;
+  externalWrite(args: Arguments, turn: ToolTurn, signal: AbortSignal): Promise<ToolPayload>;
+}
+
+export interface MemoryToolHostInput extends ToolExecutors {
+  userDataRoot: string;
+  turnGrants: Pick<TurnGrants, "find">;
+  callLimitMs?: number;
+}
+
+export type MemoryToolHost = ReturnType<typeof createMemoryToolHost>;
+
+/** A file to be written has up to 1 MiB, and JSON may write each of its bytes as six. */
+const MAX_LINE_BYTES = 8 * 1024 * 1024;
+const IDLE_MS = 10_000;
+const CALL_LIMIT_MS = 25_000;
+/** Longer than the user has to answer. */
+const CHANGE_LIMIT_MS = 110_000;
+
+const REQUEST_KEYS = ["v", "op", "token", "tool", "arguments", "roots", "context"];
+
+/**
+ * Answers the tools that agents' tool servers pass on: memory, git, and those that change files. A
+ * caller names its turn by the token; what it may reach is known here, and what it says about that
+ * itself can only make it less.
+ */
+export function createMemoryToolHost(input: MemoryToolHostInput) {
+  const { userDataRoot, turnGrants, callLimitMs = CALL_LIMIT_MS } = input;
+
+  async function answer(line: string, signal: AbortSignal): Promise<ToolPayload> {
+    const request = parsedJson(line);
+    if (request === undefined) return refusal("parse error");
+    if (!isPlainObject(request) || request.v !== 1 || request.op !== "call") {
+      return refusal("invalid request");
+    }
+    if (Object.keys(request).some((key) => !REQUEST_KEYS.includes(key))) {
+      return refusal("invalid request");
+    }
+    const grant = isString(request.token) ? turnGrants.find(request.token) : undefined;
+    if (!grant) return refusal("unauthorized");
+    const isChange = isOneOf(request.tool, [MOVE_TOOL_NAME, EXTERNAL_WRITE_TOOL_NAME]);
+    const limits = {
+      timeoutMs: isChange ? CHANGE_LIMIT_MS : callLimitMs,
+      late: refusal("Local Memory request timed out"),
+      signal: AbortSignal.any([signal, grant.signal]),
+    };
+    try {
+      return await withDeadline(limits, (ended) => run(request, grant, ended));
+    } catch (error) {
+      return refusal((error as Error).message || "Local Memory request failed");
+    }
+  }
+
+  async function run(
+    request: Readonly<Record<string, unknown>>,
+    grant: TurnGrant,
+    signal: AbortSignal,
+  ): Promise<ToolPayload> {
+    const { tool } = request;
+    const args = isPlainObject(request.arguments) ? request.arguments : {};
+    const asked = Array.isArray(request.roots) ? request.roots.filter(isString) : [];
+    if (tool === EXTERNAL_WRITE_TOOL_NAME) {
+      const turn = turnOf(request.context, grant, [grant.conversationId]);
+      return turn && grant.writableRoots.length > 0
+        ? input.externalWrite(args, turn, signal)
+        : refusal(
+            "Creating files outside the project is unavailable in this session",
+            "UNAVAILABLE",
+          );
+    }
+    if (tool === MOVE_TOOL_NAME) {
+      const turn = turnOf(request.context, grant, [grant.conversationId, ""]);
+      const writableRoots = await rootsWithin(grant.writableRoots, asked);
+      const readOnlyRoots = grant.readableRoots.filter(
+        (root) => !grant.writableRoots.includes(root),
+      );
+      return turn && writableRoots.length > 0
+        ? input.move(args, { ...turn, writableRoots, readOnlyRoots }, signal)
+        : refusal("File rename is unavailable in this session", "UNAVAILABLE");
+    }
+    if (isOneOf(tool, GIT_TOOL_NAMES)) {
+      return input.git
+        ? input.git(tool, args, await rootsWithin(grant.readableRoots, asked))
+        : refusal("Git inspection is unavailable in this session", "GIT_UNAVAILABLE");
+    }
+    if (isOneOf(tool, MEMORY_TOOL_NAMES)) {
+      return input.memory
+        ? input.memory(tool, args, await rootsWithin(grant.readableRoots, asked))
+        : refusal("Local Memory unavailable");
+    }
+    return refusal("unknown tool");
+  }
+
+  return createToolSocket({
+    name: "Memory tool",
+    path: join(userDataRoot, "memory-tools", "memory-tools.sock"),
+    pipeName: "vantor-memory",
+    maxLineBytes: MAX_LINE_BYTES,
+    tooLongReply: JSON.stringify(refusal("request too large")),
+    idleMs: IDLE_MS,
+    takesOpenLine: true,
+    answer: async (line, signal) => JSON.stringify(await answer(line, signal)),
+  });
+}
+
+/** Nothing for a turn that may change nothing, or for a call that names another conversation. */
+function turnOf(
+  context: unknown,
+  { mode, conversationId, jobId }: TurnGrant,
+  accepted: readonly string[],
+): ToolTurn | undefined {
+  const named = isPlainObject(context) ? context : {};
+  const isNamed = isString(named.jobId) && named.jobId !== "";
+  const isAllowed = mode === "execute" && isNamed && isOneOf(named.conversationId, accepted);
+  return isAllowed ? { conversationId, jobId } : undefined;
+}
+
+/** Of the folders that the caller asks for, those that the turn may reach. */
+async function rootsWithin(granted: readonly string[], asked: string[]): Promise<string[]> {
+  const [reachable, wanted] = await Promise.all([granted, asked].map(canonicalizeRoots));
+  return (wanted ?? []).filter((root) => isInsideAny(reachable ?? [], root));
+}
+
+function refusal(message: string, code?: string): ToolPayload {
+  return { ok: false, ...(code !== undefined && { code }), message };
+}

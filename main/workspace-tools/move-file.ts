@@ -1,0 +1,240 @@
+import type { BigIntStats } from "node:fs";
+import { link, lstat, open, readFile, realpath, rename, unlink } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
+import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
+import { isPlainObject, isString } from "../../common/checks";
+import type { ToolPayload } from "../../common/tool-descriptor";
+import { atPinnedPath, READ_PLAIN_FILE } from "../projects/pinned-folder";
+import { isInside } from "../projects/root-jail";
+import { classifyMaterial } from "../security/protected-material";
+import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
+
+export interface MoveTurn extends ToolTurn {
+  writableRoots: readonly string[];
+  /** May lie within the writable ones, and are not to be written all the same. */
+  readOnlyRoots: readonly string[];
+}
+
+interface Place {
+  root: string;
+  /** Below the root, with forward slashes. */
+  name: string;
+  /** Real but for its last piece. */
+  path: string;
+}
+
+const MAX_PATH_LENGTH = 4096;
+const MAX_INSPECTED_BYTES = 8 * 1024 * 1024;
+
+/** Renames one file within a project when the policy or the user allows it. Never overwrites. */
+export function moveWorkspaceFile(
+  args: unknown,
+  turn: MoveTurn,
+  input: ChangingToolInput<boolean>,
+  signal?: AbortSignal,
+): Promise<ToolPayload> {
+  const answering = {
+    otherwise: new ToolRefusal("MOVE_FAILED", "The file could not be renamed"),
+    denials: ["BLOCKED", "NOT_APPROVED"],
+    audit: input.audit,
+  };
+  return answered(answering, async () => {
+    const paths = parseMoveArguments(args);
+    const { from, to, stats, respelled } = await locateBoth(paths, turn);
+    await refuseProtected(from, to, stats, await input.safeguardPatterns());
+
+    const decision = await input.decision();
+    if (decision === "block") {
+      throw new ToolRefusal("BLOCKED", "Renaming files is blocked by the Rename / move policy");
+    }
+    if (decision === "ask") {
+      const preview = `Rename ${from.name} to ${to.name}`;
+      const details = { action: "Rename file", from: from.name, to: to.name };
+      if (!(await input.approve({ turn, preview, details }, signal))) {
+        throw new ToolRefusal("NOT_APPROVED", "The rename was not approved");
+      }
+      await refuseChanged(from, to, stats);
+    }
+    const move = respelled ? rename : moveWithoutOverwrite;
+    await atPinnedPath(from.path, (source) =>
+      atPinnedPath(to.path, (target) => move(source, target)),
+    );
+    return { from: from.name, to: to.name, bytes: Number(stats.size) };
+  });
+}
+
+function parseMoveArguments(args: unknown): { from: string; to: string } {
+  const refuse = (message: string) => new ToolRefusal("INVALID_ARGUMENT", message);
+  if (!isPlainObject(args)) throw refuse("Arguments must be an object");
+  const further = Object.keys(args).find((key) => key !== "from" && key !== "to");
+  if (further !== undefined) throw refuse(`Unsupported argument "${further}"`);
+  const path = (name: "from" | "to") => {
+    const value = args[name];
+    const isPath =
+      isString(value) &&
+      value.trim() !== "" &&
+      value.length <= MAX_PATH_LENGTH &&
+      !value.includes("\0");
+    if (!isPath) {
+      throw refuse(`"${name}" must be a non-empty path of at most ${MAX_PATH_LENGTH} characters`);
+    }
+    if (hasTraversal(value)) throw refuse(`"${name}" must not contain ".."`);
+    return value.trim();
+  };
+  return { from: path("from"), to: path("to") };
+}
+
+async function locateBoth(paths: { from: string; to: string }, turn: MoveTurn) {
+  const [roots, readOnly] = await Promise.all([
+    canonicalizeRoots(turn.writableRoots),
+    canonicalizeRoots(turn.readOnlyRoots),
+  ]);
+  if (roots.length === 0) {
+    throw new ToolRefusal("NOT_AUTHORIZED", "No project root is writable in this turn");
+  }
+  const from = await locate("source", paths.from, roots, readOnly);
+  if (!from) {
+    throw new ToolRefusal(
+      "NOT_FOUND",
+      "The source file does not exist in an authorized project root",
+    );
+  }
+  const stats = await statusOf(from.path);
+  if (!stats) throw new ToolRefusal("NOT_FOUND", "The source file does not exist");
+  if (stats.isSymbolicLink()) {
+    throw new ToolRefusal(
+      "NOT_A_FILE",
+      "The source is a symbolic link; only regular files can be renamed",
+    );
+  }
+  if (!stats.isFile()) {
+    throw new ToolRefusal(
+      "NOT_A_FILE",
+      "The source is not a regular file; directories cannot be renamed with this tool",
+    );
+  }
+  const to = await locate("destination", paths.to, [from.root], readOnly);
+  if (!to) throw outside("destination");
+  if (to.path === from.path) {
+    throw new ToolRefusal("INVALID_ARGUMENT", "The source and the destination are the same path");
+  }
+  const taken = await statusOf(to.path);
+  if (taken && !isRespelled(from, to, stats, taken)) {
+    throw new ToolRefusal(
+      "DESTINATION_EXISTS",
+      "The destination already exists; this tool never overwrites",
+    );
+  }
+  return { from, to, stats, respelled: taken !== undefined };
+}
+
+/** The first root that holds the path's folder counts. */
+async function locate(
+  which: "source" | "destination",
+  path: string,
+  roots: readonly string[],
+  readOnly: readonly string[],
+): Promise<Place | undefined> {
+  for (const root of roots) {
+    const wanted = containsAbsolutePath(path) ? path : join(root, path);
+    // What is absolute on another system names nothing here.
+    const folder = isAbsolute(wanted) && (await realpath(dirname(wanted)).catch(() => undefined));
+    if (!folder || !isInside(root, folder)) continue;
+    const last = basename(wanted);
+    if (["", ".", ".."].includes(last)) {
+      throw new ToolRefusal("INVALID_ARGUMENT", `The ${which} is not a valid file path`);
+    }
+    const place = { root, path: join(folder, last), name: "" };
+    place.name = relative(root, place.path).split(sep).join("/");
+    const isInGit = place.name.split(/[/\\]/).some((piece) => piece.toLowerCase() === ".git");
+    if (isInGit || isInsideAny(readOnly, place.path)) throw outside(which);
+    return place;
+  }
+  return undefined;
+}
+
+function outside(which: "source" | "destination") {
+  return new ToolRefusal(
+    "PATH_OUTSIDE_SCOPE",
+    `The ${which} is outside the authorized project root, or inside a Git directory, or its folder does not exist`,
+  );
+}
+
+async function refuseProtected(from: Place, to: Place, stats: BigIntStats, patterns: string[]) {
+  const isProtected = (path: string, content: string) =>
+    classifyMaterial(path, content, patterns).protected;
+  const refuse = (message: string) => new ToolRefusal("PROTECTED", message);
+  if (isProtected(from.name, "") || isProtected(to.name, "")) {
+    throw refuse("Dozo Zodod protects this path; it cannot be renamed by an agent");
+  }
+  if (stats.size > MAX_INSPECTED_BYTES) {
+    throw refuse(
+      "The file is too large for Dozo Zodod to inspect, so it cannot be renamed by an agent",
+    );
+  }
+  const content = await atPinnedPath(from.path, (path) => readFile(path, READ_PLAIN_FILE)).catch(
+    () => undefined,
+  );
+  const isInspected = content !== undefined && BigInt(content.length) === stats.size;
+  if (!isInspected || isProtected(from.name, content.toString("utf8"))) {
+    throw refuse("Dozo Zodod protects this file; it cannot be renamed by an agent");
+  }
+}
+
+/** The user may have taken long to answer. */
+async function refuseChanged(from: Place, to: Place, before: BigIntStats) {
+  const now = await statusOf(from.path);
+  const isSame =
+    now?.isFile() &&
+    isSameFile(now, before) &&
+    now.size === before.size &&
+    now.mtimeNs === before.mtimeNs;
+  if (!isSame) {
+    throw new ToolRefusal("CHANGED", "The file changed while waiting for approval; ask again");
+  }
+  const taken = await statusOf(to.path);
+  if (taken && !isRespelled(from, to, before, taken)) {
+    throw new ToolRefusal(
+      "DESTINATION_EXISTS",
+      "The destination appeared while waiting for approval; ask again",
+    );
+  }
+}
+
+/** Where letter case doesn't count, the file itself stands at its new spelling. */
+function isRespelled(from: Place, to: Place, source: BigIntStats, taken: BigIntStats): boolean {
+  return from.name.toLowerCase() === to.name.toLowerCase() && isSameFile(taken, source);
+}
+
+function isSameFile(one: BigIntStats, other: BigIntStats): boolean {
+  return one.dev === other.dev && one.ino === other.ino;
+}
+
+function statusOf(path: string): Promise<BigIntStats | undefined> {
+  return lstat(path, { bigint: true }).catch(() => undefined);
+}
+
+/** A name that somebody else takes at the last moment stays theirs. */
+async function moveWithoutOverwrite(from: string, to: string) {
+  try {
+    await link(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
+    await moveWithoutLinks(from, to);
+    return;
+  }
+  await unlink(from).catch(async (error) => {
+    await unlink(to).catch(() => undefined);
+    throw error;
+  });
+}
+
+/** For disks that give a file only one name. */
+async function moveWithoutLinks(from: string, to: string) {
+  await (await open(to, "wx")).close();
+  await rename(from, to).catch(async (error) => {
+    await unlink(to).catch(() => undefined);
+    throw error;
+  });
+}
