@@ -1,5 +1,7 @@
+import { randomUUID } from "node:crypto";
 import type { Dirent } from "node:fs";
-import { link, lstat, mkdir, open, readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
+import { constants } from "node:fs";
+import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { writeAtomicFile } from "../../base/atomic-file";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
@@ -45,18 +47,22 @@ function readBytes(path: string): Promise<Buffer> {
 }
 
 export async function writeDocument(path: string, text: string): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   await atPinnedPath(path, (pinned) => writeAtomicFile(pinned, text));
 }
 
-/** Claims the name first: agents may write into the same folder, and nothing of theirs is replaced. */
+/** Written whole before it gets its name. Agents use the same folder: nothing of theirs is replaced. */
 export async function addFile(path: string, body: string | Uint8Array): Promise<void> {
-  await (await open(path, "wx")).close();
+  const whole = join(dirname(path), `${randomUUID()}.tmp`);
   try {
-    await writeAtomicFile(path, body);
-  } catch (error) {
-    await rm(path, { force: true });
-    throw error;
+    await writeAtomicFile(whole, body);
+    await link(whole, path).catch((error) => {
+      if (error.code === "EEXIST") throw error;
+      // A disk without hard links.
+      return copyFile(whole, path, constants.COPYFILE_EXCL);
+    });
+  } finally {
+    await rm(whole, { force: true });
   }
 }
 
@@ -83,10 +89,25 @@ export async function exists(path: string): Promise<boolean> {
 }
 
 export async function isDirectory(path: string): Promise<boolean> {
-  return stat(path).then(
+  return lstat(path).then(
     (stats) => stats.isDirectory(),
     () => false,
   );
+}
+
+/** With those above it, and never where a link in the place of one of them leads. */
+export async function makeFolder(path: string): Promise<void> {
+  const make = () => atPinnedPath(path, (pinned) => mkdir(pinned));
+  const unlessThere = (error: NodeJS.ErrnoException) => {
+    if (error.code !== "EEXIST") throw error;
+  };
+  try {
+    await make().catch(unlessThere);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    await makeFolder(dirname(path));
+    await make().catch(unlessThere);
+  }
 }
 
 /** The path itself when it is free, else with a number before its ending. */
@@ -105,7 +126,7 @@ export async function uniqueDestination(path: string): Promise<string> {
  * taken away from where it is gets no second copy, or each try would add one.
  */
 export async function moveFile(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true });
+  await makeFolder(dirname(to));
   await atPinnedPath(from, (source) => atPinnedPath(to, (target) => movePinned(source, target)));
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, realpath, rmdir } from "node:fs/promises";
+import { realpath, rmdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { hasTraversal } from "../../base/path-containment";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
@@ -7,6 +7,7 @@ import {
   isDirectory,
   listFiles,
   listMarkdown,
+  makeFolder,
   moveFile,
   readDocument,
   removeDocument,
@@ -139,7 +140,9 @@ export async function reconcileVantorRoot(
 
   for (const folder of vantorFolders(root)) {
     if (await isDirectory(folder)) continue;
-    await act({ action: "create_dir", to: folder }, () => mkdir(folder, { recursive: true }));
+    await act({ action: "create_dir", to: folder }, () =>
+      makeFolder(folder).catch(() => report.errors.push(`Could not make ${folder}`)),
+    );
   }
   for (const kind of VANTOR_KINDS) await mergeTree(join(legacyRoot, kind), join(root, kind));
   await quarantineLegacyStrays();

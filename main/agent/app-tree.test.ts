@@ -228,6 +228,18 @@ test("a link in the place of one of the tree's folders leads to no file of the u
   expect(filesIn(tree.root)).toEqual([".md/stray.txt", "plans/draft/a.plan.md"]);
 });
 
+test("no folder is made where a link in the tree leads", async () => {
+  const { folder, tree, projectId, reconcile } = await openTree();
+  mkdirSync(join(folder, "notes"));
+  mkdirSync(tree.root, { recursive: true });
+  symlinkSync(join(folder, "notes"), join(tree.root, "plans"));
+  expect((await reconcile()).errors).toHaveLength(5);
+  const turns = [{ role: "assistant" as const, text: "# Plan\n\n1. Add a test" }];
+  const conversation = newConversation("", 0, { projectId, turns });
+  await expect(tree.saveConversationPlan(conversation, [])).rejects.toThrow();
+  expect(readdirSync(join(folder, "notes"))).toEqual([]);
+});
+
 test("a scan of a huge project stops in time", async () => {
   const folder = temporaryFolder();
   plant(

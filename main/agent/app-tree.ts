@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { HOST_PATH_STYLE, lexicalInside } from "../../base/path-containment";
 import { createSerialQueue } from "../../base/serial-queue";
@@ -7,7 +7,7 @@ import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
 import { atPinnedPath, inPinnedFolder } from "../projects/pinned-folder";
 import type { ProjectRoots } from "../projects/project-roots";
 import { classifyMaterial } from "../security/protected-material";
-import { addFile, readDocument, removeDocument, writeDocument } from "./app-tree-files";
+import { addFile, makeFolder, readDocument, removeDocument, writeDocument } from "./app-tree-files";
 import { type ReconcileOptions, reconcileVantorRoot } from "./app-tree-reconciler";
 import type { Conversation } from "./conversation";
 import {
@@ -63,7 +63,7 @@ export function createAppTree(
   /** Writes the plan under its name, or under a free one, and answers its path. */
   async function addPlan(status: PlanStatus, name: string, text: string): Promise<string> {
     const folder = join(root, planRelativeDirectory(status));
-    await mkdir(folder, { recursive: true });
+    await makeFolder(folder);
     return inPinnedFolder(folder, async (pinned) => {
       const taken = new Set((await readdir(pinned)).map((each) => each.toLowerCase()));
       const free = uniquePlanFilename(name, (each) => taken.has(each.toLowerCase()));
