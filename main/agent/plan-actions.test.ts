@@ -165,6 +165,15 @@ test("after a crash a plan that was being carried out is offered again", async (
   expect(planText(next, "done")).toContain("status: done");
 });
 
+test("a plan is offered again when the crash came before its chat knew that it had moved", async () => {
+  const stage = await openWithPlan();
+  await stage.host.stopAll();
+  await stage.inputs.appTree.setPlanStatus(`plans/draft/${plan}`, "in_progress");
+  const next = await openAgentHost({ folder: stage.folder, projects: [] });
+  await next.host.history();
+  expect(await next.host.buildPlan()).toMatchObject({ state: "running" });
+});
+
 test("two chats that finish the same plan at once keep both", async () => {
   const stage = await openAgentHost();
   const steps: AgentStep[] = [{ waitMs: 10 }, { say: `---\nname: bell\n---\n\n${PLAN}` }];

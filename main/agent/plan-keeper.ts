@@ -1,4 +1,5 @@
 import type { TurnOutcome } from "../../common/conversations";
+import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { AppTree, PlanSaveResult } from "./app-tree";
 import { listMarkdown } from "./app-tree-files";
@@ -88,13 +89,18 @@ export function createPlanKeeper(
 
   /** Plans that were being carried out when Vantor ended go back to the queue. Runs before any other. */
   async function recoverOrphanedExecutions(): Promise<void> {
-    const folder = planRelativeDirectory("in_progress");
-    for (const file of await listMarkdown(`${appTree.root}/${folder}`)) {
-      const path = `${folder}/${planDisplayName(file)}`;
+    for (const file of await listMarkdown(
+      `${appTree.root}/${planRelativeDirectory("in_progress")}`,
+    )) {
+      const pathIn = (status: PlanStatus) =>
+        `${planRelativeDirectory(status)}/${planDisplayName(file)}`;
       await quietly(async () => {
-        const moved = await appTree.setPlanStatus(path, "in_queue");
+        const moved = await appTree.setPlanStatus(pathIn("in_progress"), "in_queue");
         await ledger.ready();
-        await ledger.movePlan(path, moved);
+        // Its chat may not have been told yet that the plan had left its old place.
+        for (const from of PLAN_STATUSES.map(pathIn)) {
+          if (!(await appTree.planArtifactExists(from))) await ledger.movePlan(from, moved);
+        }
       });
     }
   }
