@@ -1,11 +1,12 @@
 import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { joinedPath } from "../../base/executables";
-import { processEnd, spawnInGroup } from "../../base/process-group";
+import { spawnInGroup } from "../../base/process-group";
 import { isPlainObject } from "../../common/checks";
 import type { CursorPermission } from "../agent/provider-permissions";
 import { openAcp } from "./acp-client";
-import { type LineTransport, transportForChild } from "./line-transport";
+import { driveAgent } from "./acp-lanes";
+import type { LineTransport } from "./line-transport";
 
 const CLAUDE_ACP_PACKAGE = "@agentclientprotocol/claude-agent-acp";
 const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
@@ -132,19 +133,9 @@ export function resolveClaudeModel(
   );
 }
 
-export type ClaudeAcpProcess = ReturnType<typeof openClaudeAcpProcess>;
-
 export function openClaudeAcpProcess(
   { file, args }: AdapterLaunch,
   { cwd, env }: { cwd: string; env: Record<string, string> },
 ) {
-  const child = spawnInGroup(file, args, { cwd, env, stdio: "pipe" });
-  return {
-    ...openClaudeAcp(transportForChild(child)),
-    /** Settles when the process has gone, however that happened. */
-    ended: processEnd(child).then(
-      () => undefined,
-      () => undefined,
-    ),
-  };
+  return driveAgent(spawnInGroup(file, args, { cwd, env, stdio: "pipe" }), openClaudeAcp);
 }

@@ -2,7 +2,6 @@ import { type Lazy, lazy } from "../../base/lazy";
 import type { ReadyServices, Services } from "../services";
 import { absentSession } from "./absent-session";
 import { createAcpServices } from "./acp-services";
-import type { CursorAccountSession } from "./acp-sessions";
 import { createCodexServices } from "./codex-services";
 import { createProviderActions } from "./provider-actions";
 import { createProviderSelection, type ProviderSelection } from "./provider-selection";
@@ -28,17 +27,10 @@ export function createProviderServices(
 
   // Each provider's real session takes the place of the absent one.
   const { requireChatGpt, requireOpenAiApi } = createCodexServices(ready, later);
-  const { requireClaudeAccount } = createAcpServices(ready, later);
+  const { requireClaudeAccount, requireCursorAccount } = createAcpServices(ready, later);
   const requireClaudeApi: Lazy<ClaudeApiSession> = lazy(() =>
     absentSession("claude-api", { models: [], selectedModel: null }),
   );
-  const requireCursorAccount: Lazy<CursorAccountSession> = lazy(() =>
-    absentSession("cursor", {
-      ...{ installed: false, note: "", cliPath: null, models: [], families: [] },
-      selectedModel: null,
-    }),
-  );
-
   const providerSessions: ProviderSessions = {
     "openai-chatgpt": requireChatGpt,
     "openai-api": requireOpenAiApi,
