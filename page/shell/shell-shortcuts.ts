@@ -16,6 +16,7 @@ const SHORTCUTS: readonly (readonly [chord: string, command: string, menuItem?: 
   ["Mod+Shift+P", "command-palette"],
   ["Mod+Shift+L", "new-chat"],
   ["Mod+Shift+K", "security"],
+  ["Mod+Shift+F", "search-project"],
   ["Mod+`", "terminal"],
   ["Mod+\\", "split-editor-right"],
 ];

@@ -1,0 +1,75 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { type App, startApp } from "./app";
+import { gitProject } from "./git-project";
+import { cloudKeyId } from "./made-up-secrets";
+
+const secret = `id ${cloudKeyId}\n`;
+
+/** The whole of Vantor with this one project, whose source control is shown. */
+async function startWithProject(project: ReturnType<typeof gitProject>): Promise<App> {
+  const { home, id, root: path } = project;
+  mkdirSync(join(home, "Vantor Dev"), { recursive: true });
+  const projects = JSON.stringify({ roots: [{ id, path, visible: true }] });
+  writeFileSync(join(home, "Vantor Dev/projects.json"), projects);
+  const app = await startApp({ home, env: { HOME: home } });
+  onTestFinished(app.stop);
+  await app.page.click("#files-git-commit");
+  return app;
+}
+
+const texts = (page: Page, list: string) =>
+  page.locator(`${list} .git-file-path`).allTextContents();
+const text = (page: Page, place: string) => page.locator(place).textContent();
+
+test("a change is seen, looked at, staged and committed", async () => {
+  const project = gitProject();
+  project.commit({ "src/app.ts": "one\n", "old.txt": "old\n" });
+  const { page } = await startWithProject(project);
+  await expect.poll(() => text(page, "#git-note")).toBe("No changes");
+  project.write({ "src/app.ts": "one\ntwo\n", "new.txt": "new\n" });
+  await expect.poll(() => texts(page, "#git-files")).toEqual(["src/app.ts", "new.txt"]);
+  expect(await text(page, "#git-status")).toBe("2 changes · 0 staged · 0 conflicts");
+
+  await page.click("#git-files >> text=src/app.ts");
+  await expect.poll(() => text(page, "#editor-host")).toContain("+two");
+
+  await page.hover("#git-files >> text=src/app.ts");
+  await page.click('[aria-label="Stage src/app.ts"]');
+  await page.click("#git-approval-accept");
+  await expect.poll(() => texts(page, "#git-staged")).toEqual(["src/app.ts"]);
+  expect(project.staged()).toEqual(["src/app.ts"]);
+
+  await page.fill("#git-commit-message", "Say two");
+  await page.keyboard.press("Control+Enter");
+  await page.click("#git-approval-accept");
+  await expect.poll(() => text(page, "#git-commit-status")).toBe("Committed staged changes.");
+  await expect.poll(() => texts(page, "#git-staged")).toEqual([]);
+  expect(project.git("log", "--format=%s").trim().split("\n")).toEqual(["Say two", "Begin"]);
+  expect(await page.inputValue("#git-commit-message")).toBe("");
+});
+
+test("flagged files are reviewed before they are staged, and not again when committed", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a", "keys.txt": secret });
+  const { page } = await startWithProject(project);
+  await expect.poll(() => texts(page, "#git-files")).toEqual(["a.txt", "keys.txt"]);
+  await page.click("#git-stage-all");
+  await page.click("#git-approval-accept");
+  await expect
+    .poll(() => text(page, "#git-review-notice-message"))
+    .toBe("Dozo Zodod found possible secret exposure in 1 file that needs review before staging.");
+  await page.click("#git-review-notice-view");
+  await page.click('[aria-label="I have reviewed keys.txt and want to stage it"]');
+  await page.click("text=Stage Selected Files");
+  await page.click("#git-approval-accept");
+  await expect.poll(() => texts(page, "#git-staged")).toEqual(["a.txt", "keys.txt"]);
+  await expect.poll(() => page.locator("dialog[open]").count()).toBe(0);
+
+  await page.fill("#git-commit-message", "Begin");
+  await page.click("#git-commit");
+  await page.click("#git-approval-accept");
+  await expect.poll(() => text(page, "#git-commit-status")).toBe("Committed staged changes.");
+});
