@@ -24,7 +24,7 @@ import type { AgentPanelParts } from "./panel-parts";
 import { mountPlanBar } from "./plan-bar";
 import { createProjectFilter } from "./project-filter";
 import { agentProviderName } from "./status-texts";
-import { type TerminalReviewDraft, terminalReviewComposerValue } from "./terminal-review";
+import { type TerminalReview, terminalReviewComposerValue } from "./terminal-review";
 import { createTranscript } from "./transcript";
 import { createTurnLife } from "./turn-life";
 import { createTurnSubmission } from "./turn-submission";
@@ -234,7 +234,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
       composer.insertFileMention(relativePath);
     },
     /** False when the review's chat can't take it now. */
-    async insertTerminalReview(review: TerminalReviewDraft): Promise<boolean> {
+    async insertTerminalReview(review: TerminalReview): Promise<boolean> {
       hooks.revealComposer();
       if (!(await chats.ensureShown(review.conversationId))) return false;
       const text = terminalReviewComposerValue(panel, review);

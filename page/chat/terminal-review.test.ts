@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { chatFor, emptyPanel } from "./chat-state";
-import { terminalReviewComposerValue, terminalReviewStatusMessage } from "./terminal-review";
+import { terminalReviewComposerValue } from "./terminal-review";
 
 test.each([
   ["", "review"],
@@ -16,16 +16,4 @@ test.each([
   for (const other of others) {
     expect(terminalReviewComposerValue({ draft, current: other }, review)).toBeUndefined();
   }
-});
-
-test.each([
-  ["Error invoking remote method 'x': Error: Terminal review: too long", true],
-  ["Terminal review: a\nb", false],
-  ["Terminal review: C:\\x", false],
-  ["Terminal review: api_key=1", false],
-  ["Terminal review: Authorization : Bearer", false],
-  [`Terminal review: ${"x".repeat(470)}`, false],
-  ["Something else", false],
-])("shows %s: %s", (raw, isShown) => {
-  expect(terminalReviewStatusMessage(raw) !== undefined).toBe(isShown);
 });

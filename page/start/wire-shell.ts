@@ -1,5 +1,5 @@
 import { askCommandPalette } from "../shell/command-palette";
-import { findElement, requireElement } from "../shell/page-regions";
+import { findElement } from "../shell/page-regions";
 import type { SettingsSection } from "../shell/settings-sections";
 import { mountShell, type ShellHooks } from "../shell/shell";
 import type { Panels } from "./panels";
@@ -36,10 +36,6 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
     onMemoryOpen: (request) => showMemory(panels, request),
     onMemoryClose: () => panels.memoryChrome?.suspend(),
     onEstateOpen: () => panels.estate?.refresh(),
-  });
-  // Here only until the terminals have a panel, which closes them first.
-  requireElement("button#terminal-close-pane").addEventListener("click", () => {
-    panels.shell?.hideBottom();
   });
   vantor.memory.onNavigate((reference) => panels.shell?.showMemoryObject(String(reference)));
 }

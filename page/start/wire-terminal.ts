@@ -1,5 +1,12 @@
+import { mountTerminal } from "../terminal/terminal-panel";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** Here come the terminals. */
-export function wireTerminal(_panels: Panels, _workspace: Workspace): void {}
+/** New terminals start in the focused project. What they show can go into the chat. */
+export function wireTerminal(panels: Panels, workspace: Workspace): void {
+  panels.terminal = mountTerminal({
+    reviewDraft: async (draft) => (await panels.chat?.insertTerminalReview(draft)) ?? false,
+    hidePane: () => panels.shell?.hideBottom(),
+  });
+  panels.terminal.setFocusedRoot(workspace.focusedProjectId());
+}

@@ -1,0 +1,230 @@
+import type {
+  TerminalEvent,
+  TerminalReviewDraft,
+  TerminalSessionView,
+} from "../../common/terminal";
+import { MAX_TERMINAL_WRITE } from "../../common/terminal";
+import type { EmulatorView } from "./emulator-view";
+import { type PanelState, selectedIn } from "./panel-state";
+import { REVIEW_NOT_INSERTED } from "./status-texts";
+
+/** In whole characters, each of which may count for two. */
+const PIECES = new RegExp(`.{1,${MAX_TERMINAL_WRITE / 2}}`, "gsu");
+const SIZE_SHOWN_MS = 700;
+
+interface SessionParts {
+  host: HTMLElement;
+  dimensions: HTMLElement;
+  status: HTMLElement;
+}
+
+export interface SessionHooks {
+  paint(): void;
+  /** The terminals' list is there, or is read now. */
+  ready(): Promise<void>;
+  /** The project in which a new terminal starts. */
+  focusedRootId(): string | null;
+  /** False when the chat can't take it now. */
+  reviewDraft(draft: TerminalReviewDraft): Promise<boolean>;
+  /** Where the keyboard goes when there is no terminal. */
+  focusNew(): void;
+}
+
+export type SessionCommands = ReturnType<typeof createSessionCommands>;
+
+/** What can be done with the terminals. Each command fails with the main process's own words. */
+export function createSessionCommands(parts: SessionParts, state: PanelState, hooks: SessionHooks) {
+  const { shown } = state;
+  /** What terminals say that are about to get a view. */
+  const early = new Map<string, string>();
+  let sizeTimer: ReturnType<typeof setTimeout> | undefined;
+  let lastNumber = 0;
+
+  /** Output may arrive before the answer that tells whose it is. */
+  async function opening<T>(task: () => Promise<T>): Promise<T> {
+    state.opening += 1;
+    hooks.paint();
+    try {
+      return await task();
+    } finally {
+      state.opening -= 1;
+      if (state.opening === 0) early.clear();
+      hooks.paint();
+    }
+  }
+
+  async function createView(): Promise<EmulatorView> {
+    // Most windows open without a terminal, and the emulator is large.
+    const { createEmulatorView } = await import("./emulator-view");
+    return createEmulatorView(parts.host, () => state.preferences);
+  }
+
+  function attach(session: TerminalSessionView, view: EmulatorView) {
+    const { id } = session;
+    lastNumber += 1;
+    shown.set(id, { session, view, number: lastNumber, color: "default" });
+    // One that has ended takes nothing any more.
+    view.terminal.onData((data) => {
+      for (const piece of data.match(PIECES) ?? []) {
+        vantor.terminal.write({ sessionId: id, data: piece }).catch(() => undefined);
+      }
+    });
+    void view.write(early.get(id) ?? "");
+    early.delete(id);
+  }
+
+  function update(session: TerminalSessionView) {
+    const known = shown.get(session.id);
+    if (known) shown.set(session.id, { ...known, session });
+    hooks.paint();
+  }
+
+  function setState(id: string, next: TerminalSessionView["state"]) {
+    const known = shown.get(id);
+    if (known && known.session.state !== next) update({ ...known.session, state: next });
+  }
+
+  function select(id: string | null) {
+    state.selectedId = id;
+    hooks.paint();
+    publishSize();
+  }
+
+  /** Tells the shell how much room it has. */
+  function publishSize() {
+    const selected = selectedIn(state);
+    if (!selected?.view.element.checkVisibility()) return;
+    const size = selected.view.fit();
+    if (!size) return;
+    const { dimensions } = parts;
+    dimensions.textContent = `${size.cols} × ${size.rows}`;
+    dimensions.hidden = false;
+    clearTimeout(sizeTimer);
+    sizeTimer = setTimeout(() => {
+      dimensions.hidden = true;
+    }, SIZE_SHOWN_MS);
+    vantor.terminal.resize({ sessionId: selected.session.id, ...size }).catch(() => undefined);
+  }
+
+  function focusActive() {
+    const selected = selectedIn(state);
+    if (selected) selected.view.terminal.focus();
+    else hooks.focusNew();
+  }
+
+  function drop(id: string) {
+    shown.get(id)?.view.dispose();
+    shown.delete(id);
+  }
+
+  return {
+    select,
+    publishSize,
+    focusActive,
+    update,
+
+    follow(event: TerminalEvent): Promise<void> | undefined {
+      const { sessionId } = event;
+      const known = shown.get(sessionId);
+      if (event.kind === "data") {
+        // Another window may have started it again.
+        if (known) setState(sessionId, "ready");
+        else if (state.opening > 0) {
+          early.set(sessionId, (early.get(sessionId) ?? "") + event.data);
+        }
+        return known?.view.write(event.data);
+      }
+      setState(sessionId, event.kind === "exit" ? "exited" : "closed");
+      if (known && event.kind === "exit") {
+        parts.status.textContent = "The terminal session exited.";
+      }
+      return undefined;
+    },
+
+    /** Those that run already, as after a reload. */
+    showRunning: () =>
+      opening(async () => {
+        const sessions = await vantor.terminal.sessions();
+        const running = sessions.filter((session) => session.state !== "closed");
+        for (const session of running) attach(session, await createView());
+        select(running[0]?.id ?? null);
+      }),
+
+    async open(profileId?: string) {
+      await hooks.ready();
+      const chosen = profileId ?? state.catalog.defaultProfileId;
+      if (chosen === null) throw new Error("No shell profile");
+      await opening(async () => {
+        const view = await createView();
+        try {
+          const size = view.fit() ?? { cols: view.terminal.cols, rows: view.terminal.rows };
+          const rootId = hooks.focusedRootId();
+          const place = rootId === null ? {} : { rootId };
+          const session = await vantor.terminal.open({ profileId: chosen, ...size, ...place });
+          attach(session, view);
+          select(session.id);
+        } catch (failure) {
+          view.dispose();
+          throw failure;
+        }
+      });
+      parts.status.textContent = "";
+      focusActive();
+    },
+
+    async duplicate(id: string) {
+      await opening(async () => {
+        const session = await vantor.terminal.duplicate({ sessionId: id });
+        attach(session, await createView());
+        select(session.id);
+      });
+      focusActive();
+    },
+
+    /** The first thing that the new shell's output does is to clear the terminal. */
+    async restart(id: string) {
+      update(await vantor.terminal.restart({ sessionId: id }));
+      publishSize();
+      focusActive();
+    },
+
+    async close(id: string) {
+      await vantor.terminal.close({ sessionId: id });
+      drop(id);
+      if (state.selectedId === id) select([...shown.keys()].at(-1) ?? null);
+      hooks.paint();
+      parts.status.textContent = "Terminal closed";
+    },
+
+    /** One that can't be closed keeps all of them in the panel. */
+    async closeAll() {
+      for (const id of shown.keys()) await vantor.terminal.close({ sessionId: id });
+      for (const id of [...shown.keys()]) drop(id);
+      select(null);
+    },
+
+    clearVisible() {
+      selectedIn(state)?.view.terminal.clear();
+      focusActive();
+    },
+
+    async copyTranscript(id: string) {
+      const { text } = await vantor.terminal.transcript({ sessionId: id });
+      await vantor.clipboard.writeText(text);
+      parts.status.textContent = "Transcript copied";
+      focusActive();
+    },
+
+    async review(id: string) {
+      const selection = shown.get(id)?.view.terminal.getSelection();
+      const draft = await vantor.terminal.review({
+        sessionId: id,
+        ...(selection && { selection }),
+      });
+      if (!(await hooks.reviewDraft(draft))) throw new Error(REVIEW_NOT_INSERTED);
+      parts.status.textContent = draft.redacted
+        ? "Review draft added. Sensitive output was redacted."
+        : "Review draft added to the conversation.";
+    },
+  };
+}

@@ -1,0 +1,206 @@
+import type { TerminalReviewDraft } from "../../common/terminal";
+import { elements } from "../shell/elements";
+import { userText } from "../shell/user-text";
+import { bindActionsMenu } from "./actions-menu";
+import { emptyState } from "./panel-state";
+import { createProfileMenu } from "./profile-menu";
+import { createSessionCommands } from "./session-commands";
+import { createSessionList } from "./session-list";
+import { bindSessionWidth } from "./session-width";
+import { terminalStatusCopy } from "./status-texts";
+import * as dialogs from "./terminal-dialogs";
+import { bindTerminalMenus } from "./terminal-menus";
+import { mountTerminalSettings } from "./terminal-settings-page";
+
+export interface TerminalPanelHooks {
+  /** Puts it into the chat's composer; false when that can't take it now. */
+  reviewDraft(draft: TerminalReviewDraft): Promise<boolean>;
+  hidePane(): void;
+}
+
+/** The terminals of the bottom panel, and their settings, which share what is known of them. */
+export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
+  const parts = elements({
+    ...{ note: "#terminal-note", status: "#terminal-status", dimensions: "#terminal-dimensions" },
+    ...{ panel: "#bottom-panel", workspace: "#terminal-workspace", host: "#terminal-host" },
+    ...{ empty: "#terminal-empty", emptyNew: "button#terminal-empty-new" },
+    ...{ open: "button#terminal-open", closePane: "button#terminal-close-pane" },
+    ...{ profileMenu: "details#terminal-profile-menu", profile: "select#terminal-profile" },
+    ...{ profileOptions: "#terminal-profile-options", sessions: "select#terminal-sessions" },
+    actionsMenu: "details#terminal-actions-menu",
+    list: "#terminal-session-list",
+    resizer: "#terminal-session-resizer",
+  });
+  const state = emptyState();
+  let focusedRootId: string | null = null;
+  let loading: Promise<void> | undefined;
+
+  parts.note.textContent =
+    "Runs as you. A new terminal starts in the focused project, or in your home folder when none is focused.";
+
+  const commands = createSessionCommands(parts, state, {
+    ...{ paint, ready, reviewDraft },
+    focusedRootId: () => focusedRootId,
+    focusNew: () => parts.open.focus(),
+  });
+  const { focusActive, follow, publishSize } = commands;
+
+  /** What goes wrong is told here and on the settings page, wherever the user is. */
+  async function run(task: () => unknown) {
+    try {
+      await task();
+    } catch (failure) {
+      parts.status.textContent = terminalStatusCopy(userText(failure));
+      settings.showFailure(userText(failure));
+    }
+  }
+
+  const settings = mountTerminalSettings(state, {
+    run,
+    onPreferences() {
+      for (const { view } of state.shown.values()) view.applyPreferences();
+      requestAnimationFrame(() => {
+        for (const { view } of state.shown.values()) view.redraw();
+        publishSize();
+      });
+    },
+    onCatalog() {
+      paintProfiles();
+      actions.paint();
+    },
+  });
+  const paintList = createSessionList({ list: parts.list, chooser: parts.sessions }, state, {
+    select: commands.select,
+    rename,
+    close: (id) => run(() => commands.close(id)),
+  });
+  const paintProfiles = createProfileMenu(
+    { menu: parts.profileMenu, options: parts.profileOptions, chooser: parts.profile },
+    state,
+    {
+      open: (profileId) => run(() => commands.open(profileId)),
+      setDefault: (profileId) =>
+        run(async () => {
+          settings.setCatalog(await vantor.terminal.setDefault({ profileId }));
+          parts.profileMenu.open = false;
+        }),
+    },
+  );
+  const forDialogs = {
+    focusActive,
+    setStatus: (text: string) => {
+      parts.status.textContent = text;
+    },
+  };
+  const openTranscript = (sessionId: string) =>
+    run(async () =>
+      dialogs.showTranscript(await vantor.terminal.transcript({ sessionId }), focusActive),
+    );
+  const openNew = () => run(commands.open);
+  const actions = bindActionsMenu(parts.actionsMenu, state, {
+    session: {
+      rename,
+      openTranscript,
+      restart: (id) => run(() => commands.restart(id)),
+      duplicate: (id) => run(() => commands.duplicate(id)),
+      clearVisible: commands.clearVisible,
+      copyTranscript: (id) => run(() => commands.copyTranscript(id)),
+      review: (id) => run(() => commands.review(id)),
+      clearTranscript: (id) => dialogs.confirmTranscriptClear(id, forDialogs),
+      deleteHistory: (id) => dialogs.confirmHistoryDelete(id, forDialogs),
+      details: (sessionId) =>
+        run(async () =>
+          dialogs.showDetails(await vantor.terminal.details({ sessionId }), focusActive),
+        ),
+      close: (id) => run(() => commands.close(id)),
+    },
+    openNew,
+    showHistory: () =>
+      run(async () =>
+        dialogs.showHistory(await vantor.terminal.transcriptHistory(), {
+          open: openTranscript,
+          remove: (id) => dialogs.confirmHistoryDelete(id, forDialogs),
+          restoreFocus: () => parts.actionsMenu.querySelector("summary")?.focus(),
+        }),
+      ),
+    onColor: paint,
+  });
+
+  function rename() {
+    const selected = state.selectedId === null ? undefined : state.shown.get(state.selectedId);
+    if (selected) dialogs.renameSession(selected.session, commands.update, focusActive);
+  }
+
+  function paint() {
+    const { opening, selectedId, shown } = state;
+    const isEmpty = shown.size === 0;
+    parts.empty.hidden = !isEmpty || opening > 0;
+    parts.host.hidden = !parts.empty.hidden;
+    parts.list.hidden = isEmpty;
+    parts.resizer.hidden = isEmpty;
+    for (const [id, { view }] of shown) view.element.hidden = id !== selectedId;
+    paintList();
+    actions.paint();
+  }
+
+  async function load() {
+    state.preferences = await vantor.terminal.preferences();
+    try {
+      settings.setCatalog(await vantor.terminal.profiles());
+    } catch (failure) {
+      state.catalogState = "error";
+      paintProfiles();
+      throw failure;
+    }
+    settings.paintControls();
+    await commands.showRunning();
+  }
+
+  /** What could not be read at the start is read again when a terminal is wanted. */
+  function ready(): Promise<void> {
+    loading ??= load().catch((failure) => {
+      loading = undefined;
+      throw failure;
+    });
+    return loading;
+  }
+
+  bindTerminalMenus([parts.profileMenu, parts.actionsMenu], parts.panel, actions.foldColors);
+  bindSessionWidth(parts);
+  vantor.terminal.onEvent(follow);
+  // Also when the panel, the window or the list changes.
+  new ResizeObserver(publishSize).observe(parts.host);
+  for (const button of [parts.open, parts.emptyNew]) button.addEventListener("click", openNew);
+  parts.closePane.addEventListener("click", () => {
+    parts.profileMenu.open = false;
+    parts.actionsMenu.open = false;
+    void run(async () => {
+      await commands.closeAll();
+      hidePane();
+    });
+  });
+  parts.host.addEventListener("focus", focusActive);
+  for (const place of [parts.host, parts.list, parts.actionsMenu]) {
+    place.addEventListener(
+      "keydown",
+      (event) => {
+        if (event.key !== "F2" || event.defaultPrevented || state.selectedId === null) return;
+        event.preventDefault();
+        event.stopPropagation();
+        parts.actionsMenu.open = false;
+        rename();
+      },
+      { capture: place === parts.host },
+    );
+  }
+  paint();
+  paintProfiles();
+  void run(ready);
+
+  return {
+    /** New terminals start there. */
+    setFocusedRoot(projectId: string | null) {
+      focusedRootId = projectId;
+    },
+  };
+}
