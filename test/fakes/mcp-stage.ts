@@ -6,11 +6,13 @@ import { afterAll, vi } from "vitest";
 import type { Answer, ChannelName, Payload, Pushed } from "../../bridge/contract";
 import type { AgentEvent } from "../../common/agent-events";
 import type { AgentMode } from "../../common/agent-status";
+import type { ApprovalCard } from "../../common/approvals";
 import type { ProviderId } from "../../common/settings";
 import type { Desktop, DesktopWindow } from "../../desktop/desktop";
 import { rememberPage } from "../../main/core/app-sender";
 import { answerRequest } from "../../main/core/requests";
 import { registerMcpRequests } from "../../main/mcp/requests";
+import { registerSecurityRequests } from "../../main/security/requests";
 import { createServices } from "../../main/services";
 import { agentScript, createScriptedAgent } from "../scripted-agent";
 import { temporaryFolder } from "../temporary-folder";
@@ -40,6 +42,7 @@ export async function openMcpStage() {
     openUrl: async (url: string) => void opened.push(url),
   } as unknown as Desktop);
   registerMcpRequests(services);
+  registerSecurityRequests(services);
   rememberPage(PAGE);
 
   const agent = createScriptedAgent(services.approvals, "claude");
@@ -73,6 +76,15 @@ export async function openMcpStage() {
 
   type Turn = Awaited<ReturnType<typeof startTurn>>;
 
+  /** A turn that has this connection: where other programs run, a server may miss the first ones. */
+  async function startTurnWith(alias: string, mode?: AgentMode): Promise<Turn> {
+    for (;;) {
+      const turn = await startTurn(mode);
+      if (turn.text.includes(`- ${alias}: ready`)) return turn;
+      turn.stop();
+    }
+  }
+
   /** The entry that the turn's agent gets for outside servers. */
   function endpointOf({ mcpServers = [] }: Turn) {
     const server = mcpServers.find(({ name }) => name.startsWith("vantor-external-"));
@@ -90,9 +102,17 @@ export async function openMcpStage() {
     return client;
   }
 
+  /** The user's answer to the next card; answers what the card says. */
+  async function decide(allow: boolean, { forJob = false } = {}): Promise<ApprovalCard> {
+    const { approvals } = services;
+    const card = await vi.waitUntil(() => approvals.pending()[0], { timeout: 30_000 });
+    approvals.decide(card.approvalId, allow, forJob);
+    return card;
+  }
+
   return {
     ...{ services, folder, projectPath, projectId: project?.id ?? "", events, opened, ask },
-    ...{ startTurn, endpointOf, connect },
+    ...{ startTurn, startTurnWith, endpointOf, connect, decide },
   };
 }
 

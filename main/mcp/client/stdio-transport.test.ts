@@ -1,0 +1,32 @@
+import { expect, onTestFinished, test } from "vitest";
+import { stdioServer } from "../../../test/fakes/mcp-stdio";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import { startStdioServer } from "./stdio-transport";
+
+async function start(command: string[], startMs = 20_000) {
+  const server = startStdioServer(command, temporaryFolder(), startMs);
+  onTestFinished(async () => {
+    server.stop();
+    await server.ended;
+  });
+  return { ...server, mode: await server.ready };
+}
+
+test("tells a server that its work is no longer wanted", async () => {
+  const { mode, request } = await start(stdioServer());
+  expect(mode).toBe("rpc");
+  const call = (name: string, timeoutMs: number, signal?: AbortSignal) =>
+    request("tools/call", { name, arguments: {} }, { timeoutMs, ...(signal && { signal }) });
+  await expect(call("hang", 50)).rejects.toThrow("unavailable");
+  await expect(call("hang", 20_000, AbortSignal.timeout(50))).rejects.toThrow("unavailable");
+  expect(await call("cancelled", 20_000)).toEqual({ content: [{ type: "text", text: "[2,3]" }] });
+});
+
+test.each([
+  ["a program that is missing", ["/no/such/program"], "dead"],
+  ["one that ends at once", ["/bin/true"], "dead"],
+  ["one that never answers", ["/bin/sleep", "60"], "dead"],
+  ["one that speaks no JSON", ["/bin/sh", "-c", "echo mcp-ready; sleep 60"], "legacy"],
+])("%s", async (_case, command, mode) => {
+  expect((await start(command, 500)).mode).toBe(mode);
+});
