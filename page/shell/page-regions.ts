@@ -74,7 +74,11 @@ export const WINDOW_REGIONS: readonly PageRegion[] = [
       "#providers-status button#providers-refresh",
       ...providerCard("openai-chatgpt", "sign-in sign-out refresh usage-link", "account usage"),
       ...providerCard("openai-api", "connect disconnect usage"),
-      ...providerCard("claude-account", "connect disconnect usage path-save"),
+      ...providerCard(
+        "claude-account",
+        "connect disconnect usage path-save copy docs recheck locate",
+        "install install-command advanced",
+      ),
       "input#provider-claude-account-path",
       ...providerCard("claude-api", "connect disconnect usage", "models-block models"),
       ...providerCard(

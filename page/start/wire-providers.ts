@@ -1,5 +1,35 @@
+import { agentEffortChoices, agentModelChoices } from "../../common/model-choices";
+import { agentCatalog } from "../providers/default-provider";
+import { mountProviders } from "../providers/providers-page";
+import { createLatestRequest } from "../shell/latest-request";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** Here come the page of the agent providers, and what stands beside it in the settings. */
-export function wireProviders(_panels: Panels, _workspace: Workspace): void {}
+/** The page of the agent providers, and what of it the chat's pickers offer. */
+export function wireProviders(panels: Panels, _workspace: Workspace): void {
+  const latest = createLatestRequest();
+  const nothing = { choices: [], selected: null };
+
+  const providers = mountProviders({
+    onProviderReady() {
+      void panels.chat?.refreshProvider();
+      panels.mcp?.refreshProjects();
+    },
+    onCatalog({ "openai-api": _withoutChoice, ...snapshots }) {
+      latest(vantor.settings.get(), ({ defaultProvider, providerModel, providerEffort }) => {
+        const catalog = agentCatalog(defaultProvider, snapshots, {
+          selectedModel: providerModel.claude ?? null,
+          selectedEffort: providerEffort.claude ?? null,
+        });
+        panels.chat?.setModels(agentModelChoices(catalog));
+        panels.chat?.setEfforts(agentEffortChoices(catalog));
+        providers.showClaudeModel(providerModel.claude ?? null);
+      }).catch(() => {
+        panels.chat?.setModels(nothing);
+        panels.chat?.setEfforts(nothing);
+      });
+    },
+  });
+  panels.providers = providers;
+  void providers.loadPath();
+}

@@ -1,0 +1,130 @@
+import type { AgentStatus } from "../../common/agent-status";
+import type { ProviderId } from "../../common/settings";
+import { elements } from "../shell/elements";
+import { createOneAtATime } from "../shell/one-at-a-time";
+import { mountClaudeApiCard, mountOpenAiApiCard } from "./api-key-cards";
+import { mountChatGptCard } from "./chatgpt-card";
+import { mountClaudeAccountCard } from "./claude-account-card";
+import { mountCodexPath } from "./codex-path";
+import { mountCursorCard } from "./cursor-card";
+import { mountDefaultProvider, type ProviderSnapshots } from "./default-provider";
+import { mountKeyDialog } from "./key-dialog";
+import { type CardHooks, STATUS_UNREADABLE } from "./provider-card";
+
+export interface ProvidersHooks {
+  /** A provider may take turns now, or no longer. */
+  onProviderReady(): void;
+  /** The models that can be chosen may be others now. */
+  onCatalog(snapshots: ProviderSnapshots): void;
+}
+
+const READINESS: Record<AgentStatus["provider"], string> = {
+  ready: "Provider ready",
+  unwired: "A provider is installed, but turns are not available yet.",
+  unavailable: "No agent provider is available.",
+};
+
+/** The settings page with a card for each provider. It shows what they tell, and keeps nothing. */
+export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
+  const { agent, settings } = vantor;
+  const { status, refreshButton } = elements({
+    status: "#providers-status",
+    refreshButton: "button#providers-refresh",
+  });
+  let snapshots: ProviderSnapshots = {};
+  let claudeModel: string | null = null;
+  const codexPath = mountCodexPath();
+  const showDefault = mountDefaultProvider(applyDefault);
+  const openKeyDialog = mountKeyDialog(onProviderReady);
+
+  const hooks: CardHooks = {
+    onProviderReady,
+    oneAtATime: createOneAtATime(),
+    onPainted(view) {
+      snapshots = { ...snapshots, [view.id]: view };
+      showDefault(snapshots, claudeModel);
+      if (view.id === "openai-chatgpt") codexPath.show(view.codexPath, view.codexMode);
+      if (view.id !== "openai-api") onCatalog(snapshots);
+    },
+  };
+  const claudeAccount = mountClaudeAccountCard(hooks);
+  const cards = [
+    {
+      card: mountChatGptCard(hooks),
+      ...{ read: agent.chatGptStatus, follow: agent.onChatGptStatus },
+    },
+    {
+      card: mountOpenAiApiCard(hooks, openKeyDialog),
+      ...{ read: agent.openAiApiStatus, follow: agent.onOpenAiApiStatus },
+    },
+    {
+      card: claudeAccount,
+      ...{ read: agent.claudeAccountStatus, follow: agent.onClaudeAccountStatus },
+    },
+    {
+      card: mountClaudeApiCard(hooks, openKeyDialog),
+      ...{ read: agent.claudeApiStatus, follow: agent.onClaudeApiStatus },
+    },
+    {
+      card: mountCursorCard(hooks),
+      ...{ read: agent.cursorAccountStatus, follow: agent.onCursorAccountStatus },
+    },
+  ];
+  for (const { card, follow } of cards) {
+    follow((view) => {
+      card.paint(view);
+      onProviderReady();
+    });
+  }
+
+  const refresh = () =>
+    hooks.oneAtATime(async () => {
+      refreshButton.disabled = true;
+      try {
+        const reading = Promise.all(cards.map(({ read }) => read()));
+        const [{ provider }, views] = await Promise.all([agent.status(), reading]);
+        status.textContent = READINESS[provider];
+        for (const [index, { card }] of cards.entries()) card.paint(views[index]);
+        onProviderReady();
+      } catch {
+        status.textContent = STATUS_UNREADABLE;
+      }
+      refreshButton.disabled = false;
+    });
+
+  async function applyDefault(defaultProvider: ProviderId) {
+    try {
+      await settings.patch({ defaultProvider });
+      onProviderReady();
+      await refresh();
+    } catch {
+      status.textContent = STATUS_UNREADABLE;
+    }
+  }
+
+  refreshButton.disabled = false;
+  refreshButton.addEventListener("click", async () => {
+    await refresh();
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) refreshButton.focus();
+  });
+
+  return {
+    refresh,
+    /** The Claude account doesn't tell which model is chosen: the settings do. */
+    showClaudeModel(id: string | null) {
+      claudeModel = id;
+      showDefault(snapshots, claudeModel);
+    },
+    async loadPath() {
+      try {
+        const stored = await settings.get();
+        codexPath.show(stored.codexPath);
+        claudeAccount.showPath(stored.claudePath);
+        codexPath.showError("");
+      } catch {
+        codexPath.showError(STATUS_UNREADABLE);
+      }
+    },
+  };
+}

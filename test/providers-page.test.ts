@@ -1,0 +1,128 @@
+import { expect, test } from "vitest";
+import { CONNECTED, openProviders, VIEWS } from "./providers-stage";
+
+const FIRST = "#provider-openai-chatgpt";
+
+test("offers the connected providers as default, and keeps what the user has picked", async () => {
+  const { page, show, asked, settings } = await openProviders();
+  const select = page.locator("#settings-default-provider");
+  const options = async () => (await select.innerText()).split("\n");
+  const apply = page.locator("#settings-provider-apply");
+  await show("claude");
+  await expect.poll(options).toEqual(["Connect a provider first"]);
+  expect(await select.isDisabled()).toBe(true);
+
+  await show("openai-chatgpt", CONNECTED);
+  await show("claude-api", CONNECTED);
+  await expect.poll(options).toEqual(["Select a provider", "OpenAI ChatGPT", "Claude API"]);
+  expect(await apply.isDisabled()).toBe(true);
+
+  await show("openai-chatgpt", { ...CONNECTED, selected: true });
+  await expect.poll(() => select.inputValue()).toBe("openai-chatgpt");
+  await select.selectOption("claude-api");
+  await show("openai-chatgpt", { ...CONNECTED, selected: true, detail: "news" });
+  await expect.poll(() => page.textContent(`${FIRST}-detail`)).toBe("news");
+  expect(await select.inputValue()).toBe("claude-api");
+  await apply.click();
+  await expect
+    .poll(() => asked("vantor:settings:patch"))
+    .toEqual([{ defaultProvider: "claude-api" }]);
+  expect(settings.defaultProvider).toBe("claude-api");
+});
+
+test("a view with a text that may not be shown changes nothing but the state", async () => {
+  const { page, show } = await openProviders();
+  await show("openai-chatgpt", { ...CONNECTED, detail: "ada@example.com" });
+  await show("openai-chatgpt", { ...VIEWS["openai-chatgpt"], detail: "see http://example.com" });
+  const card = page.locator(FIRST);
+  await expect
+    .poll(() => page.textContent(`${FIRST}-state`))
+    .toBe("The provider status could not be read.");
+  expect(await card.getAttribute("data-connected")).toBe("true");
+  expect(await page.textContent(`${FIRST}-detail`)).toBe("ada@example.com");
+});
+
+test("takes an API key by the keyboard, tells what is wrong with it, and keeps nothing of it", async () => {
+  const { page, show, asked } = await openProviders({
+    answers: {
+      "vantor:claude-api:connect": (request) =>
+        (request as { key: string }).key === "right"
+          ? { ...VIEWS["claude-api"], ...CONNECTED }
+          : { ...VIEWS["claude-api"], detail: "Claude model list rejected the key." },
+    },
+  });
+  await show("claude-api");
+  await page.click("#provider-claude-api-toggle");
+  await page.click("#provider-claude-api-connect");
+  const error = () => page.textContent("#openai-api-key-error");
+  await page.keyboard.type("  ");
+  await page.keyboard.press("Enter");
+  await expect.poll(error).toBe("API key required.");
+  await page.keyboard.type(" wrong ");
+  await page.keyboard.press("Enter");
+  await expect.poll(error).toBe("Claude model list rejected the key.");
+  expect(await page.inputValue("#openai-api-key-input")).toBe("");
+  await page.keyboard.type("right");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("#openai-api-key-dialog", { state: "hidden" });
+  expect(asked("vantor:claude-api:connect")).toEqual([{ key: "wrong" }, { key: "right" }]);
+  await expect.poll(() => page.isEnabled("#provider-claude-api-disconnect")).toBe(true);
+});
+
+test("a model that is switched off is no longer the chosen one", async () => {
+  const { page, show, asked, settings, shownModels } = await openProviders();
+  settings.defaultProvider = "openai-chatgpt";
+  const model = (id: string) => ({ id, label: id, enabled: true, efforts: [], defaultEffort: "" });
+  const models = [model("gpt-one"), model("gpt-two")];
+  await show("openai-chatgpt", { ...CONNECTED, models, selectedModel: "gpt-two" });
+  await expect.poll(shownModels).toMatchObject({ selected: "gpt-two" });
+
+  await page.click(`${FIRST}-toggle`);
+  await page.uncheck(`${FIRST}-models >> text=gpt-one`);
+  await page.focus(`${FIRST}-models label:last-child input`);
+  await page.keyboard.press("Space");
+  const provider = "openai-chatgpt";
+  await expect
+    .poll(() => asked("vantor:settings:patch"))
+    .toEqual([
+      { modelEnabled: { [provider]: { "gpt-one": false } } },
+      {
+        modelEnabled: { [provider]: { "gpt-two": false } },
+        providerModel: { [provider]: null },
+        providerEffort: { [provider]: null },
+      },
+    ]);
+  // The list is drawn again, and the keyboard stays where it was.
+  await show("openai-chatgpt", { ...CONNECTED, models: [model("gpt-three"), ...models] });
+  await page.waitForSelector(`${FIRST}-models >> text=gpt-three`);
+  expect(await page.evaluate(() => document.activeElement?.parentElement?.title)).toBe("gpt-two");
+});
+
+test("a sign-in that fails can be tried again, and meanwhile nothing else begins", async () => {
+  let answer: (view: unknown) => void = () => undefined;
+  const { page, show, asked } = await openProviders({
+    answers: {
+      "vantor:claude-account:connect": () =>
+        new Promise((resolve, reject) => {
+          answer = (view) => (view ? resolve(view) : reject(new Error("gone")));
+        }),
+    },
+  });
+  await show("claude");
+  await show("claude-api", CONNECTED);
+  await page.click("#provider-claude-account-toggle");
+  await page.click("#provider-claude-api-toggle");
+  const connect = page.locator("#provider-claude-account-connect");
+  await connect.click();
+  await page.click("#provider-claude-api-disconnect");
+  expect(asked("vantor:claude-api:disconnect")).toEqual([]);
+  answer(undefined);
+  await expect.poll(() => connect.isEnabled()).toBe(true);
+  await connect.click();
+  answer({ ...VIEWS.claude, pending: true });
+  await expect.poll(() => connect.innerText()).toBe("Waiting for browser…");
+  expect(await page.innerText("#provider-claude-account-disconnect")).toBe("Cancel");
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe(
+    "provider-claude-account-toggle",
+  );
+});
