@@ -1,5 +1,6 @@
 import { type Lazy, lazy } from "../../base/lazy";
 import type { ReadyServices, Services } from "../services";
+import { executeGitTool, type GitAgentToolResult } from "./agent-tools";
 import { createGitCommits, type GitCommits } from "./commit";
 import { createGitReads, type GitReads } from "./git-reads";
 import type { GitChangeInput } from "./guarded-change";
@@ -10,9 +11,14 @@ export interface GitServices {
   gitReads: GitReads;
   requireGitStaging: Lazy<GitStaging>;
   requireGitCommits: Lazy<GitCommits>;
+  /** The agents' read-only tools. The roots are those that the turn may read. */
+  gitTool(name: string, args: unknown, roots: readonly unknown[]): Promise<GitAgentToolResult>;
 }
 
-export function createGitServices(_ready: ReadyServices, later: () => Services): GitServices {
+export function createGitServices(
+  { toolSlots }: ReadyServices,
+  later: () => Services,
+): GitServices {
   const loadProjects = () => later().projectRoots.loadProjects();
   const changes: GitChangeInput = {
     loadProjects,
@@ -21,9 +27,29 @@ export function createGitServices(_ready: ReadyServices, later: () => Services):
     // One for both: a commit doesn't ask again about what was reviewed while staging.
     authorizations: createStagedAuthorizations(),
   };
+  async function authorize() {
+    const security = later().requireSecurity();
+    const [decision, { safeguard }] = await Promise.all([
+      security.decision("filesystem.read"),
+      security.policy(),
+    ]);
+    const { enabled, patterns, organizationPatterns } = safeguard;
+    return {
+      allowed: decision === "allow",
+      safeguardPatterns: enabled ? [...patterns, ...organizationPatterns] : [],
+    };
+  }
+
   return {
     gitReads: createGitReads({ loadProjects }),
     requireGitStaging: lazy(() => createGitStaging(changes)),
     requireGitCommits: lazy(() => createGitCommits(changes)),
+    gitTool: (name, args, roots) =>
+      toolSlots.hold("git for agents", (signal) =>
+        executeGitTool(name, args, roots, {
+          ...{ authorize, signal },
+          audit: (event) => console.info(`[git-inspect] ${JSON.stringify(event)}`),
+        }),
+      ),
   };
 }

@@ -1,0 +1,106 @@
+import { classifyMaterial } from "../security/protected-material";
+import type { GitToolName } from "./agent-tool-arguments";
+import { parsePorcelainV2 } from "./status-parser";
+
+const WITHHELD = "withheld by Dozo Zodod";
+
+export interface ShapedOutput {
+  fields: Record<string, unknown>;
+  /** How many pieces an agent must not see. */
+  withheld: number;
+  truncated: boolean;
+}
+
+/** Makes a record for an agent of what git has printed, without what looks like credentials. */
+export function shapeGitOutput(
+  tool: GitToolName,
+  output: Buffer,
+  isCut: boolean,
+  patterns: readonly string[],
+): ShapedOutput {
+  if (tool === "git_status") return shapeStatus(output, isCut, patterns);
+  const text = wholeLines(output, isCut);
+  return tool === "git_log" ? shapeLog(text, patterns) : shapeDiff(tool, text, patterns);
+}
+
+function wholeLines(output: Buffer, isCut: boolean) {
+  const lastLineEnd = output.lastIndexOf(10);
+  return output.toString("utf8", 0, isCut && lastLineEnd > 0 ? lastLineEnd + 1 : output.length);
+}
+
+function shapeStatus(output: Buffer, isCut: boolean, patterns: readonly string[]): ShapedOutput {
+  const { branch, ahead, behind, entries, truncated } = parsePorcelainV2(output, isCut);
+  const shown = entries.filter(
+    ({ path, renameFrom }) =>
+      ![path, renameFrom ?? ""].some((each) => classifyMaterial(each, "", patterns).protected),
+  );
+  const listed = shown.map(({ path, kind, xy, renameFrom }) => ({
+    ...{ path, kind, xy },
+    ...(renameFrom !== null && { rename_from: renameFrom }),
+  }));
+  const clean = entries.length === 0;
+  return {
+    fields: { branch, ahead, behind, clean, entries: listed },
+    withheld: entries.length - shown.length,
+    truncated,
+  };
+}
+
+function shapeLog(text: string, patterns: readonly string[]): ShapedOutput {
+  let withheld = 0;
+  const records = text
+    .split("\u001e")
+    .map((record) => record.replace(/^\n+/, ""))
+    .filter(Boolean);
+  const commits = records.map((record) => {
+    const [hash = "", author = "", date = "", subject = ""] = record.split("\u001f");
+    if (!classifyMaterial("", subject, patterns).protected) return { hash, author, date, subject };
+    withheld += 1;
+    return { hash, author, date, subject: `[${WITHHELD}]` };
+  });
+  return { fields: { commits, count: commits.length }, withheld, truncated: false };
+}
+
+function shapeDiff(
+  tool: "git_show" | "git_diff",
+  text: string,
+  patterns: readonly string[],
+): ShapedOutput {
+  let withheld = 0;
+  const sections = text.split(/^(?=diff --(?:git|cc|combined) )/m).map((section) => {
+    const paths = sectionPaths(section);
+    const isProtected = (path: string) => classifyMaterial(path, section, patterns).protected;
+    if (!(paths ?? [""]).some(isProtected)) return section;
+    withheld += 1;
+    if (!paths) return `[${WITHHELD}: commit text]\n`;
+    return `diff of ${paths.at(-1) || "a file"}: ${WITHHELD}\n`;
+  });
+  const content = sections.join("");
+  const fields = tool === "git_show" ? { commit: content } : { diff: content };
+  return { fields, withheld, truncated: false };
+}
+
+/** The old path and the new one; nothing for what stands before the first file. */
+function sectionPaths(section: string): string[] | undefined {
+  const [header = ""] = section.split("\n", 1);
+  const merged = /^diff --(?:cc|combined) (.*)$/.exec(header)?.[1];
+  if (merged !== undefined) return [unquoted(merged)];
+  const both = /^diff --git (.*)$/.exec(header)?.[1];
+  if (both === undefined) return undefined;
+  const names = /^("(?:[^"\\]|\\.)*"|a\/.*) ("(?:[^"\\]|\\.)*"|b\/.*)$/.exec(both);
+  return (names?.slice(1) ?? [both]).map((name) => unquoted(name).replace(/^[ab]\//, ""));
+}
+
+const ESCAPES: Record<string, string> = {
+  ...{ a: "\x07", b: "\b", f: "\f", n: "\n", r: "\r", t: "\t", v: "\v" },
+};
+
+/** Git quotes names with unusual signs as C does, with bytes as octal numbers. */
+function unquoted(name: string): string {
+  if (!/^".*"$/.test(name)) return name;
+  const bytes = name.slice(1, -1).replace(/\\([0-7]{3}|.)/g, (_all, code: string) => {
+    if (code.length === 3) return String.fromCharCode(Number.parseInt(code, 8));
+    return ESCAPES[code] ?? code;
+  });
+  return /[^\0-\xFF]/.test(bytes) ? bytes : Buffer.from(bytes, "latin1").toString();
+}
