@@ -22,6 +22,9 @@ import {
   OPENAI_API_DISCONNECT_CHANNEL,
   OPENAI_API_STATUS_CHANNEL,
   OPENAI_API_USAGE_CHANNEL,
+  VANTORMETER_EVENT_CHANNEL,
+  VANTORMETER_RESET_CHANNEL,
+  VANTORMETER_STATUS_CHANNEL,
 } from "../../bridge/channels";
 import type { Answer } from "../../bridge/contract";
 import type { ProviderRequests } from "../../bridge/contracts/providers";
@@ -49,6 +52,7 @@ const USAGE_PAGES = {
 
 export function registerProviderRequests(services: Services): void {
   const { desktop, providerActions: actions, providerSessions: sessions } = services;
+  const { broadcast, requireVantormeter } = services;
   const chatGpt = sessions["openai-chatgpt"];
   const openAiApi = sessions["openai-api"];
 
@@ -82,6 +86,13 @@ export function registerProviderRequests(services: Services): void {
   answerView(CURSOR_ACCOUNT_CONNECT_CHANNEL, actions.connectCursor);
   answerView(CURSOR_ACCOUNT_DISCONNECT_CHANNEL, () => actions.disconnect("cursor"));
   answerView(CURSOR_ACCOUNT_LOCATE_CHANNEL, (_none, sender) => actions.locateCursor(sender));
+
+  handle(VANTORMETER_STATUS_CHANNEL, ignored, () => requireVantormeter().view());
+  handle(VANTORMETER_RESET_CHANNEL, ignored, async () => {
+    const view = await requireVantormeter().reset();
+    void broadcast(VANTORMETER_EVENT_CHANNEL, view);
+    return view;
+  });
 
   for (const [channel, page] of Object.entries(USAGE_PAGES)) {
     handle(channel as keyof typeof USAGE_PAGES, ignored, () => desktop.openUrl(page));

@@ -1,4 +1,6 @@
 import { type Lazy, lazy } from "../../base/lazy";
+import { VANTORMETER_EVENT_CHANNEL } from "../../bridge/channels";
+import type { AgentHostInputs } from "../agent/agent-host-inputs";
 import type { ReadyServices, Services } from "../services";
 import { absentSession } from "./absent-session";
 import { createAcpServices } from "./acp-services";
@@ -12,11 +14,13 @@ import {
   type ProviderSessions,
   providerStates,
 } from "./provider-sessions";
+import { createVantormeterSession } from "./usage-meter";
 
 export interface ProviderServices {
   providerSessions: ProviderSessions;
   providerSelection: ProviderSelection;
   providerActions: ReturnType<typeof createProviderActions>;
+  requireVantormeter: Lazy<ReturnType<typeof createVantormeterSession>>;
 }
 
 export function createProviderServices(
@@ -24,6 +28,7 @@ export function createProviderServices(
   later: () => Services,
 ): ProviderServices {
   const { agentHostParts, agentProviders, desktop, settings, statusStripSources } = ready;
+  const { broadcast, userDataRoot } = ready;
 
   // Each provider's real session takes the place of the absent one.
   const { requireChatGpt, requireOpenAiApi } = createCodexServices(ready, later);
@@ -65,11 +70,21 @@ export function createProviderServices(
     ),
     cursor: lazyAdapter(requireCursorAccount),
   });
-  agentHostParts.modelFor = providerSelection.modelForProvider;
+  const requireVantormeter = lazy(() => createVantormeterSession(userDataRoot));
+  Object.assign(agentHostParts, {
+    modelFor: providerSelection.modelForProvider,
+    async recordUsage(providerId, usage) {
+      void broadcast(
+        VANTORMETER_EVENT_CHANNEL,
+        await requireVantormeter().record(providerId, usage),
+      );
+    },
+  } satisfies Partial<AgentHostInputs>);
   statusStripSources.providers = providerStates(providerSessions);
 
   return {
     providerSessions,
+    requireVantormeter,
     providerSelection,
     providerActions: createProviderActions({
       ...{ desktop, settings },

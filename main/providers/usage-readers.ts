@@ -7,6 +7,11 @@ export function countOf(value: unknown): number {
   return isCount ? Math.min(Math.trunc(value), Number.MAX_SAFE_INTEGER) : 0;
 }
 
+/** All tokens, also where only a part of them was told. */
+export function effectiveTokens({ tokensIn, tokensOut, tokensTotal }: TokenUsage): number {
+  return tokensTotal || countOf(tokensIn + tokensOut);
+}
+
 /** The last turn in the Codex agent's notice of used tokens. */
 export function codexTurnUsage(params: unknown): TokenUsage | null {
   const usage = isPlainObject(params) && isPlainObject(params.tokenUsage) && params.tokenUsage.last;
