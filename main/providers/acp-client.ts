@@ -65,8 +65,6 @@ export interface AcpTurn {
 
 export interface AcpTurnResult {
   outcome: TurnOutcome;
-  /** The whole reply. */
-  text: string;
   /** Null when the turn failed. */
   sessionId: string | null;
   /** Why it failed, for the user. */
@@ -130,17 +128,17 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       if (!cancelled) tellRest(running);
       return {
         outcome: cancelled ? "cancelled" : "completed",
-        ...{ text: running.reply, sessionId: id, error: "" },
+        ...{ sessionId: id, error: "" },
         usage: cancelled ? null : acpPromptUsage(result),
       };
     } catch (failure) {
       isReady = false;
-      const ended = { text: "", usage: null };
       if (signal.aborted) {
-        return { ...ended, outcome: "cancelled", sessionId: session?.id ?? null, error: "" };
+        return { outcome: "cancelled", sessionId: session?.id ?? null, error: "", usage: null };
       }
+      if (running.reply !== "") tellRest(running);
       const error = publicError((failure as Error).message, providerName);
-      return { ...ended, outcome: "failed", sessionId: null, error };
+      return { outcome: "failed", sessionId: null, error, usage: null };
     } finally {
       signal.removeEventListener("abort", interrupt);
       current = undefined;

@@ -57,6 +57,9 @@ export function claudeEnvironment(
   };
 }
 
+/** Vantor's tools may wait for the user's word, and queries for a distant database. */
+const TOOL_TIMEOUT_MS = 420_000;
+
 /** The adapter runs this very command line, not the one that it brings along. */
 export function adapterEnvironment(
   env: NodeJS.ProcessEnv,
@@ -67,6 +70,7 @@ export function adapterEnvironment(
   const isBatch = /\.(?:cmd|bat)$/i.test(executable);
   return {
     ...claudeEnvironment(env, executable, effort),
+    MCP_TOOL_TIMEOUT: String(TOOL_TIMEOUT_MS),
     ...(!isBatch && { CLAUDE_CODE_EXECUTABLE: executable }),
   };
 }

@@ -1,0 +1,46 @@
+// Stands in for the program between Claude Code and the Agent Client Protocol. It notes in
+// HOME/log what it is asked, and answers each prompt with "Done."; "die" and "wait" in a prompt are
+// taken at their word.
+import { appendFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable, Writable } from "node:stream";
+import { agent, methods, ndJsonStream } from "@agentclientprotocol/sdk";
+
+const log = (...words) => appendFileSync(join(process.env.HOME, "log"), `${words.join(" ")}\n`);
+log("start", process.env.CLAUDE_CODE_EFFORT_LEVEL ?? "");
+
+const { session } = methods.agent;
+const serverNames = ({ mcpServers = [] }) => mcpServers.map(({ name }) => name).join();
+
+agent()
+  .onRequest(methods.agent.initialize, () => ({
+    protocolVersion: 1,
+    agentCapabilities: { mcpCapabilities: { http: true } },
+  }))
+  .onRequest(session.new, ({ params }) => {
+    log("new", serverNames(params));
+    return { sessionId: `session-${process.pid}` };
+  })
+  .onRequest(session.resume, ({ params }) => {
+    log("resume", serverNames(params));
+    return {};
+  })
+  .onRequest(session.setMode, ({ params }) => {
+    log("mode", params.modeId);
+    return {};
+  })
+  .onRequest(session.setConfigOption, ({ params }) => {
+    log("set", params.configId, params.value);
+    return { configOptions: [] };
+  })
+  .onRequest(session.prompt, async ({ params, client }) => {
+    const [{ text }] = params.prompt;
+    log("prompt", JSON.stringify(text));
+    if (text.includes("die")) process.exit(1);
+    if (text.includes("wait")) await new Promise(() => undefined);
+    const content = { type: "text", text: "Done." };
+    const update = { sessionUpdate: "agent_message_chunk", content };
+    await client.notify("session/update", { sessionId: params.sessionId, update });
+    return { stopReason: "end_turn", usage: { inputTokens: 3, outputTokens: 2, totalTokens: 5 } };
+  })
+  .connect(ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)));
