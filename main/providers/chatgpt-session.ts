@@ -85,6 +85,8 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   /** The last Codex may still be writing into its home. */
   let lastIsGone: Promise<unknown> = Promise.resolve();
   let newestPull = 0;
+  /** A new attempt to sign in ends the one before, which then reports its failure. */
+  const attempts: { last: unknown; replaced: unknown } = { last: undefined, replaced: undefined };
 
   const isSignedIn = () => state.account.signedIn;
 
@@ -217,6 +219,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   /** False for what is not about the account. */
   function hearOfAccount(server: CodexServer, method: string, params: Params): boolean {
     if (method === "account/login/completed") {
+      if (params.loginId && params.loginId === attempts.replaced) return true;
       if (params.success !== true) change({ pending: false, notice: SIGN_IN_FAILED });
       else if (apiKey) change({ pending: false, account: API_KEY_ACCOUNT });
       else void finishSignIn(server);
@@ -279,11 +282,13 @@ export function createChatGptSession(input: ChatGptSessionInput) {
 
   async function signIn() {
     if (!(await ensureReady()) || !codex || isSignedIn()) return;
+    attempts.replaced = attempts.last;
     change({ pending: true, notice: SIGN_IN_OPEN });
     try {
       const request = { type: "chatgpt", useHostedLoginSuccessPage: true, appBrand: "chatgpt" };
       const target = loginTarget(await codex.server.request("account/login/start", request));
       if (!target) return change({ pending: false, notice: NO_SIGN_IN_LINK });
+      attempts.last = target.loginId;
       await openExternal(target.url);
       if (target.userCode && state.pending) change({ notice: signInCode(target.userCode) });
     } catch {

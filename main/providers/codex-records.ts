@@ -50,16 +50,18 @@ export const API_KEY_NOT_ENOUGH = "API key present — Sign in with ChatGPT requ
 export interface LoginTarget {
   url: string;
   userCode?: string;
+  /** Tells this attempt from others. */
+  loginId: unknown;
 }
 
 export function loginTarget(result: unknown): LoginTarget | undefined {
   if (!isPlainObject(result)) return undefined;
   const url = httpsUrl(result.authUrl);
-  if (url) return { url };
-  const { type, verificationUrl, userCode } = result;
+  const { loginId, type, verificationUrl, userCode } = result;
+  if (url) return { url, loginId };
   const page = httpsUrl(verificationUrl);
   const isCode = typeof userCode === "string" && /^[a-z0-9-]{4,16}$/i.test(userCode);
-  return type === "chatgptDeviceCode" && page && isCode ? { url: page, userCode } : undefined;
+  return type === "chatgptDeviceCode" && page && isCode ? { url: page, userCode, loginId } : undefined;
 }
 
 function httpsUrl(value: unknown): string | undefined {

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../common/checks";
-import type { JobState, TokenUsage } from "../../common/jobs";
+import { isOpenJob, type JobState, type TokenUsage } from "../../common/jobs";
 import type { ProviderTurn, SubagentChange } from "../agent/provider-adapter";
 import { isCodexId, type Params } from "./codex-protocol";
 
@@ -94,8 +94,11 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
       if (!isPlainObject(item) || !isCodexId(parentId)) return;
       for (const id of subagentsOf(item).filter(isCodexId)) {
         if (!register(id, parentId, turn)) continue;
-        tell(id, { title: titleOf(item), state: stateOf(item, id) });
-        interruptIfStopped(id);
+        const state = stateOf(item, id);
+        tell(id, { title: titleOf(item), state });
+        // Its end is often told once more when it is long over.
+        if (isOpenJob({ state })) interruptIfStopped(id);
+        else forget(id);
       }
     },
 
@@ -119,7 +122,12 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
       if (below(threadId).length === 0) toStop.delete(threadId);
     },
     stopBelow,
-    forgetBelow,
+    /** The turn has ended well: those that still work would go on unseen. */
+    endBelow(threadId: string) {
+      stopBelow(threadId);
+      forgetBelow(threadId);
+      toStop.delete(threadId);
+    },
   };
 }
 

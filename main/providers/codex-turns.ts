@@ -218,9 +218,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
 
   function endTurn(now: RunningTurn, status: unknown) {
     if (now.isCancelled) return now.end("cancelled");
-    // Those that still work would go on unseen.
-    subagents.stopBelow(now.threadId);
-    subagents.forgetBelow(now.threadId);
+    subagents.endBelow(now.threadId);
     now.text.end();
     const { onActivity, onUsage } = now.turn;
     if (status === "interrupted") {
