@@ -1,8 +1,6 @@
 import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
 import { isOneOf, isPlainObject } from "../../common/checks";
-
-export const GIT_TOOL_NAMES = ["git_status", "git_log", "git_show", "git_diff"] as const;
-export type GitToolName = (typeof GIT_TOOL_NAMES)[number];
+import { GIT_TOOL_NAMES, type GitToolName } from "../../common/workspace-tools";
 
 export const isGitTool = (name: string): name is GitToolName => isOneOf(name, GIT_TOOL_NAMES);
 

@@ -3,12 +3,12 @@ import { basename } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
 import { HOST_PATH_STYLE, lexicalInside, pathApi } from "../../base/path-containment";
 import { type CommandResult, runCommand } from "../../base/run-command";
+import type { GitToolName } from "../../common/workspace-tools";
 import { findTool } from "../core/tool-slots";
 import { isInside } from "../projects/root-jail";
 import {
   ArgumentError,
   type GitToolArguments,
-  type GitToolName,
   isGitTool,
   parseGitArguments,
   revisionsToVerify,

@@ -12,7 +12,7 @@ export interface GitServices {
   requireGitStaging: Lazy<GitStaging>;
   requireGitCommits: Lazy<GitCommits>;
   /** The agents' read-only tools. The roots are those that the turn may read. */
-  gitTool(name: string, args: unknown, roots: readonly unknown[]): Promise<GitAgentToolResult>;
+  agentGitTool(name: string, args: unknown, roots: readonly string[]): Promise<GitAgentToolResult>;
 }
 
 export function createGitServices(
@@ -44,7 +44,7 @@ export function createGitServices(
     gitReads: createGitReads({ loadProjects }),
     requireGitStaging: lazy(() => createGitStaging(changes)),
     requireGitCommits: lazy(() => createGitCommits(changes)),
-    gitTool: (name, args, roots) =>
+    agentGitTool: (name, args, roots) =>
       toolSlots.hold("git for agents", (signal) =>
         executeGitTool(name, args, roots, {
           ...{ authorize, signal },

@@ -23,6 +23,8 @@ import {
 import { createProjectRoots, type ProjectRoots } from "./project-roots";
 import { createScopeSession, type ScopeSession } from "./scope-session";
 
+const ESTATE_SLOT = "git status for the estate";
+
 export interface ProjectServices {
   projectRoots: ProjectRoots;
   knowledgeFolders: KnowledgeFolders;
@@ -50,7 +52,7 @@ export interface ProjectServices {
 }
 
 export function createProjectServices(
-  { desktop, documentFollowers, userDataRoot }: ReadyServices,
+  { desktop, documentFollowers, toolSlots, userDataRoot }: ReadyServices,
   later: () => Services,
 ): ProjectServices {
   const projectRoots = createProjectRoots(userDataRoot);
@@ -113,7 +115,12 @@ export function createProjectServices(
       knowledgeFolders,
       anyRunning: () => agentHost()?.anyRunning() ?? false,
     }),
-    estate: createEstate({ listRoots: projectRoots.loadProjects }),
+    estate: createEstate({
+      listRoots: projectRoots.loadProjects,
+      gitStatus: (id) =>
+        toolSlots.hold(ESTATE_SLOT, (signal) => later().gitReads.status(id, signal)),
+      cancelGit: () => toolSlots.cancel(ESTATE_SLOT),
+    }),
     accessPrompts,
     requireProjectAccess,
     projectAccessProject,
