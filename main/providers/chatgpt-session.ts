@@ -1,6 +1,3 @@
-import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { isAbsolute } from "node:path";
 import { createSerialQueue } from "../../base/serial-queue";
 import type { TurnOutcome } from "../../common/conversations";
 import type { ChatGptConnection } from "../../common/provider-snapshots";
@@ -18,7 +15,7 @@ import {
   START_FAILED,
   signInCode,
 } from "./chatgpt-view";
-import { discoverCodexExecutable } from "./cli-discovery";
+import { isProgramPath, selectCodexFile } from "./cli-discovery";
 import {
   appServerArgs,
   type CodexLogin,
@@ -99,22 +96,11 @@ export function createChatGptSession(input: ChatGptSessionInput) {
 
   function savedCodex(): string | null {
     const path = codexPath();
-    const isSafe = path && isAbsolute(path) && path.length <= 1024 && !/[\0\r\n]/.test(path);
-    return isSafe ? path : null;
-  }
-
-  function codexFile(): string | undefined {
-    const saved = savedCodex();
-    if (saved && existsSync(saved)) return saved;
-    const { PATH = "", PATHEXT, LOCALAPPDATA, HOME, USERPROFILE } = process.env;
-    return discoverCodexExecutable({
-      ...{ searchPath: PATH, pathExt: PATHEXT, localAppData: LOCALAPPDATA },
-      home: HOME || USERPROFILE || homedir(),
-    });
+    return path && isProgramPath(path) ? path : null;
   }
 
   function view(): ChatGptConnection {
-    const file = codexFile();
+    const file = selectCodexFile(codexPath());
     const saved = savedCodex();
     const codexMode = file === undefined ? "missing" : file === saved ? "override" : "default";
     return chatGptView(state, { codexPath: saved, codexMode });
@@ -132,7 +118,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   }
 
   async function start(isWanted: () => boolean): Promise<boolean> {
-    const file = codexFile();
+    const file = selectCodexFile(codexPath());
     if (file === undefined) {
       const notice = codexPath() ? SAVED_CODEX_MISSING : CODEX_MISSING;
       change({ installed: false, pending: false, notice });

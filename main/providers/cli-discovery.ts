@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { isAbsolute } from "node:path";
 import { joinedPath, resolveExecutableName, scrubbedEnvironment } from "../../base/executables";
 import { runCommand } from "../../base/run-command";
@@ -39,6 +40,20 @@ export function discoverCodexExecutable(known: DiscoveryPlace): string | undefin
     codexInstallCandidates(place).find(place.exists) ??
     resolveExecutableName("codex", guiSearchPath(place), place)
   );
+}
+
+/** The saved program while it is there, else the one that is found on this machine. */
+export function selectCodexFile(saved: string | null): string | undefined {
+  if (saved !== null && isProgramPath(saved) && existsSync(saved)) return saved;
+  const { PATH = "", PATHEXT, LOCALAPPDATA, HOME, USERPROFILE } = process.env;
+  return discoverCodexExecutable({
+    ...{ searchPath: PATH, pathExt: PATHEXT, localAppData: LOCALAPPDATA },
+    home: HOME || USERPROFILE || homedir(),
+  });
+}
+
+export function isProgramPath(path: string): boolean {
+  return isAbsolute(path) && path.length <= 1024 && !/[\0\r\n]/.test(path);
 }
 
 /** On Windows each version has a folder of its own, named by a hash. */
@@ -152,7 +167,7 @@ const MAX_VERSION_BYTES = 64 * 1024;
 
 /** True for a program that tells its version as the Codex command line does. */
 export async function probeCodexExecutable(file: string): Promise<boolean> {
-  if (!isAbsolute(file) || file.length > 1024 || /[\0\r\n]/.test(file)) return false;
+  if (!isProgramPath(file)) return false;
   try {
     const { code, stdout } = await runCommand(file, ["--version"], {
       env: scrubbedEnvironment(),
