@@ -1,62 +1,12 @@
-import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import type { AgentEvent } from "../common/agent-events";
-import type { AgentMode } from "../common/agent-status";
-import type { ProjectAccessChoice } from "../common/project-access";
+import { expect, test } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
-import type { App, AppOptions } from "./app";
 import { dropFile } from "./drop-file";
 import { isRunning } from "./is-running";
 import { apiToken } from "./made-up-secrets";
-import { agentScript, startAppWithAgent } from "./main-with-agent";
-import type { AgentStep } from "./scripted-agent";
-
-declare global {
-  interface Window {
-    heard: AgentEvent[];
-  }
-}
-
-/** A window on one project, whose page notes every agent event. Access to the project is granted. */
-async function openChat({
-  answer = "allow-once",
-  ...options
-}: AppOptions & { answer?: ProjectAccessChoice } = {}) {
-  const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
-  const userData = join(home, "Vantor Dev");
-  const project = join(home, "app");
-  if (!options.home) {
-    await mkdir(project);
-    await mkdir(userData);
-    await writeFile(join(project, "README.md"), "# App\n\nCounts things.\n");
-    const roots = [{ id: "aaaaaaaa-0000-4000-8000-000000000000", path: project, visible: true }];
-    await writeFile(join(userData, "projects.json"), JSON.stringify({ roots }));
-  }
-  const app = await startAppWithAgent({ ...options, home });
-  onTestFinished(app.stop);
-  await app.page.evaluate((choice) => {
-    window.heard = [];
-    vantor.agent.onEvent((event) => window.heard.push(event));
-    vantor.projects.onAccessRequest(({ requestId }) =>
-      vantor.projects.respondAccess({ requestId, choice }),
-    );
-  }, answer);
-  return { app, home, userData, project };
-}
-
-const send = ({ page }: App, mode: AgentMode, ...steps: AgentStep[]) =>
-  page.evaluate((message) => vantor.agent.send(message), {
-    ...{ mode, text: agentScript("Go on", ...steps) },
-  });
-
-/** Waits until this has been said, as text, status or exit. */
-const hear = ({ page }: App, text: string) =>
-  page.waitForFunction(
-    (wanted) => window.heard.some((event) => "text" in event && event.text.includes(wanted)),
-    text,
-  );
+import { agentScript } from "./main-with-agent";
 
 test("a turn runs through the window's own requests", async () => {
   const { app } = await openChat();

@@ -11,6 +11,7 @@ import {
   type UsageDelta,
 } from "../main/agent/provider-adapter";
 import type { ApprovalBroker } from "../main/security/approval-broker";
+import { withTools } from "./tool-client";
 
 /**
  * An agent that does what the message tells it, the bad things included. A test sends
@@ -32,6 +33,8 @@ export type AgentStep =
   | { subagent: SubagentChange }
   /** Asks the user for one action, and says what the answer was. */
   | { approve: string }
+  /** Calls one of Vantor's own tools, and says what it answered. */
+  | { callTool: string; with?: Record<string, unknown> }
   /** The user chooses this provider for what comes next. */
   | { choose: ProviderId }
   /** Takes no notice of being cancelled from here on. */
@@ -92,6 +95,7 @@ export function createScriptedAgent(
       else if ("plan" in step) turn.onPlanSubmission?.(step.plan);
       else if ("subagent" in step) turn.onSubagent?.(step.subagent);
       else if ("approve" in step) turn.onText(await ask(turn, step.approve));
+      else if ("callTool" in step) turn.onText(await callTool(turn, step.callTool, step.with));
       else if ("choose" in step) chosen = step.choose;
       else if ("ignoreCancel" in step) end.ignoreCancel();
       else if ("hang" in step) return;
@@ -108,6 +112,12 @@ export function createScriptedAgent(
     };
     const outcome = await approvals?.request(request, 60_000, signal);
     return `The answer was: ${outcome}`;
+  }
+
+  async function callTool({ mcpServers = [] }: ProviderTurn, name: string, args = {}) {
+    const [server] = mcpServers;
+    if (!server) return "There are no tools.";
+    return withTools(server, async (tools) => JSON.stringify(await tools.call(name, args)));
   }
 
   const adapter = (id: ProviderId): ProviderAdapter => ({

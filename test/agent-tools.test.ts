@@ -1,0 +1,42 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hear, openChat, send } from "./chat-app";
+
+test("an agent renames a file when the user allows it, and only then", async () => {
+  const { app, project } = await openChat({ isAllowed: true });
+  const rename = { callTool: "workspace_move_file", with: { from: "README.md", to: "ABOUT.md" } };
+  await send(app, "execute", rename);
+  const card = app.page.getByRole("group", { name: "Broker approval" });
+  await card.getByText("Rename README.md to ABOUT.md").waitFor();
+  await card.getByRole("button", { name: "Block" }).press("Enter");
+  await hear(app, "NOT_APPROVED");
+  expect(existsSync(join(project, "README.md"))).toBe(true);
+
+  await hear(app, "Completed");
+  await send(app, "execute", rename);
+  await card.getByRole("button", { name: "Allow" }).press("Enter");
+  await hear(app, '"ok":true');
+  expect(readFileSync(join(project, "ABOUT.md"), "utf8")).toContain("Counts things.");
+  expect(existsSync(join(project, "README.md"))).toBe(false);
+});
+
+test("an agent creates a file outside the project after the user has seen it", async () => {
+  const { app, home } = await openChat({ isAllowed: true });
+  const path = join(home, "reports", "today.md");
+  const report = { path, content: "All is well.\n", create_parents: true };
+  await send(app, "execute", { callTool: "workspace_write_external_file", with: report });
+  const card = app.page.getByRole("group", { name: "Broker approval" });
+  await card.getByText(`Create ${path}`).waitFor();
+  await expect.poll(() => card.innerText()).toContain("All is well.");
+  await card.getByRole("button", { name: "Allow" }).press("Enter");
+  await hear(app, '"ok":true');
+  expect(readFileSync(path, "utf8")).toBe("All is well.\n");
+});
+
+test("in a turn that only asks there is nothing that changes a file", async () => {
+  const { app } = await openChat({ isAllowed: true });
+  const rename = { from: "README.md", to: "ABOUT.md" };
+  await send(app, "ask", { callTool: "workspace_move_file", with: rename });
+  await hear(app, "File rename is not available in this session");
+});
