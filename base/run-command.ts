@@ -5,6 +5,8 @@ export interface CommandOptions {
   /** The whole environment; this process's own when left out. */
   env?: NodeJS.ProcessEnv;
   input?: string | Uint8Array;
+  /** Takes what it prints as errors for output too, in the order in which it comes. */
+  withErrors?: boolean;
   /** Reaching it ends the command. */
   maxBytes: number;
   timeoutMs?: number;
@@ -31,11 +33,12 @@ export async function runCommand(
   args: readonly string[],
   options: CommandOptions,
 ): Promise<CommandResult> {
-  const { cwd, env, input, maxBytes, timeoutMs, signal, stopWhen } = options;
+  const { cwd, env, input, withErrors, maxBytes, timeoutMs, signal, stopWhen } = options;
   if (signal?.aborted) return { code: null, stdout: Buffer.alloc(0), stopped: "aborted" };
 
   const stdin = input === undefined ? "ignore" : "pipe";
-  const child = spawnInGroup(file, args, { cwd, env, stdio: [stdin, "pipe", "ignore"] });
+  const stdio = [stdin, "pipe", withErrors ? "pipe" : "ignore"] as const;
+  const child = spawnInGroup(file, args, { cwd, env, stdio: [...stdio] });
   const pieces: Buffer[] = [];
   let length = 0;
   let stopped: CommandResult["stopped"];
@@ -46,12 +49,14 @@ export async function runCommand(
     endProcessGroup(child);
   }
 
-  child.stdout?.on("data", (piece: Buffer) => {
-    if (stopped) return;
-    pieces.push(piece.subarray(0, maxBytes - length));
-    length += piece.length;
-    if (length >= maxBytes || stopWhen?.(Buffer.concat(pieces))) stop("enough-output");
-  });
+  for (const output of [child.stdout, child.stderr]) {
+    output?.on("data", (piece: Buffer) => {
+      if (stopped) return;
+      pieces.push(piece.subarray(0, maxBytes - length));
+      length += piece.length;
+      if (length >= maxBytes || stopWhen?.(Buffer.concat(pieces))) stop("enough-output");
+    });
+  }
   // A command may end without reading its input. Unheard, the error would end this process.
   child.stdin?.on("error", () => undefined);
   child.stdin?.end(input);
