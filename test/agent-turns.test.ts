@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
+import { hear, openChat, send } from "./chat-app";
 import { dropFile } from "./drop-file";
 import { isRunning } from "./is-running";
 import { apiToken } from "./made-up-secrets";
