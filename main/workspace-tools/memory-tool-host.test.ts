@@ -1,0 +1,123 @@
+import { once } from "node:events";
+import { mkdirSync } from "node:fs";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "../../test/temporary-folder";
+import { createTurnGrants, type TurnGrant } from "../agent/turn-grants";
+import { createMemoryToolHost, type MemoryToolHostInput } from "./memory-tool-host";
+
+type Request = Record<string, unknown>;
+
+/** A host whose tools answer what they were called with, and a turn that may write in "app". */
+async function openHost(inputs: Partial<MemoryToolHostInput> = {}, given: Partial<TurnGrant> = {}) {
+  const folder = temporaryFolder();
+  const at = (name: string) => join(folder, name);
+  for (const name of ["app/part", "peer", "elsewhere"]) mkdirSync(at(name), { recursive: true });
+  const turnGrants = createTurnGrants();
+  const turn = turnGrants.begin({
+    ...{ conversationId: "c", jobId: "c#3", mode: "execute", projectId: "p" },
+    ...{ readableRoots: [at("app"), at("peer")], writableRoots: [at("app")] },
+    signal: new AbortController().signal,
+    ...given,
+  });
+  const host = createMemoryToolHost({
+    ...{ userDataRoot: folder, turnGrants },
+    move: async (args, { writableRoots, jobId }) => ({ ok: true, args, writableRoots, jobId }),
+    externalWrite: async (args, context) => ({ ok: true, args, ...context }),
+    git: async (tool, _args, roots) => ({ ok: true, tool, roots }),
+    ...inputs,
+  });
+  onTestFinished(() => host.stop());
+  const address = await host.start();
+
+  async function send(line: string) {
+    const connection = connect(address);
+    connection.write(`${line}\n`);
+    const [reply] = await once(connection, "data");
+    return JSON.parse(String(reply));
+  }
+  const call = (tool: string, more: Request = {}) =>
+    send(JSON.stringify({ v: 1, op: "call", token: turn.token, tool, ...more }));
+  return { at, turn, send, call, address };
+}
+
+const MOVE = "workspace_move_file";
+const WRITE = "workspace_write_external_file";
+const noMove = "File rename is unavailable in this session";
+const noWrite = "Creating files outside the project is unavailable in this session";
+
+test("what a caller says of its rights can only make them less", async () => {
+  const { at, call } = await openHost();
+  const roots = [at("app/part"), at("elsewhere"), at("peer"), at("."), 7];
+  const context = { jobId: "other#9", conversationId: "c" };
+  const args = { from: "a" };
+  expect(await call("git_log", { roots })).toMatchObject({ roots: [at("app/part"), at("peer")] });
+  expect(await call(MOVE, { roots, context, arguments: args })).toEqual({
+    ...{ ok: true, args, writableRoots: [at("app/part")], jobId: "c#3" },
+  });
+  expect(await call(WRITE, { context })).toEqual({
+    ...{ ok: true, args: {}, conversationId: "c", jobId: "c#3" },
+  });
+
+  const strange = { ...context, conversationId: "d" };
+  expect(await call(MOVE, { roots, context: strange })).toMatchObject({ message: noMove });
+  expect(await call(MOVE, { roots: [at("peer")], context })).toMatchObject({ message: noMove });
+  expect(await call(WRITE, { context: strange })).toMatchObject({ message: noWrite });
+  expect(await call(WRITE, { context: { ...context, conversationId: "" } })).toMatchObject({
+    ...{ code: "UNAVAILABLE", message: noWrite },
+  });
+});
+
+test("a turn that only asks changes nothing, and one that is over reaches nothing", async () => {
+  const { at, call, turn } = await openHost({}, { mode: "ask" });
+  const change = { roots: [at("app")], context: { jobId: "c#3", conversationId: "c" } };
+  expect(await call(MOVE, change)).toMatchObject({ message: noMove });
+  expect(await call(WRITE, change)).toMatchObject({ message: noWrite });
+  turn.stop();
+  expect(await call("git_log")).toEqual({ ok: false, message: "unauthorized" });
+});
+
+test.each<[string, Request | string, string]>([
+  ["no JSON", "{", "parse error"],
+  ["a list", "[]", "invalid request"],
+  ["a further key", { turn: {} }, "invalid request"],
+  ["a version as text", { v: "1" }, "invalid request"],
+  ["another operation", { op: "ping" }, "invalid request"],
+  ["a wrong token", { token: "0".repeat(64) }, "unauthorized"],
+  ["no token", { token: null }, "unauthorized"],
+  ["a tool of another host", {}, "unknown tool"],
+  ["tools that nobody answers", { tool: "memory_get" }, "Local Memory unavailable"],
+])("answers %s with its reason", async (_case, request, message) => {
+  const { send, call } = await openHost();
+  const reply = typeof request === "string" ? send(request) : call("workspace_search", request);
+  expect(await reply).toMatchObject({ ok: false, message });
+});
+
+test("a tool ends with its time, its turn and its caller", async () => {
+  const turnOver = new AbortController();
+  const ended: unknown[] = [];
+  const { at, call, address, turn } = await openHost(
+    {
+      callLimitMs: 50,
+      git: () => new Promise(() => undefined),
+      async move(args, _turn, signal) {
+        await once(signal, "abort");
+        ended.push(args.from);
+        return { ok: false };
+      },
+    },
+    { signal: turnOver.signal },
+  );
+  expect(await call("git_log")).toEqual({ ok: false, message: "Local Memory request timed out" });
+
+  const change = { roots: [at("app")], context: { jobId: "c#3", conversationId: "c" } };
+  const connection = connect(address);
+  const move = { v: 1, op: "call", token: turn.token, tool: MOVE, ...change };
+  connection.write(`${JSON.stringify({ ...move, arguments: { from: "gone" } })}\n`);
+  setTimeout(() => connection.destroy(), 50);
+  await expect.poll(() => ended).toEqual(["gone"]);
+  const waiting = call(MOVE, { ...change, arguments: { from: "over" } });
+  setTimeout(() => turnOver.abort(), 50);
+  expect(await waiting).toEqual({ ok: false });
+});
