@@ -36,8 +36,8 @@ export interface AdapterPlace {
   /** Where Vantor's own packages and its other files are installed. */
   appFolder: string;
   resourcesFolder: string;
-  /** Runs a script of ours. */
-  applicationExecutable: string;
+  /** Runs a script of ours. Without it only a program of its own is found. */
+  applicationExecutable?: string;
   home: string | undefined;
   searchPath: string;
   platform?: NodeJS.Platform;
@@ -49,7 +49,9 @@ export function discoverClaudeAcp(place: AdapterPlace): AdapterLaunch | null {
   const { platform = process.platform, exists = existsSync } = place;
   const path = (...pieces: string[]) => joinedPath(platform, ...pieces);
   const script = path(appFolder, "node_modules", CLAUDE_ACP_PACKAGE, "dist", "index.js");
-  if (exists(script)) return { file: applicationExecutable, args: [script] };
+  if (applicationExecutable && exists(script)) {
+    return { file: applicationExecutable, args: [script] };
+  }
 
   const name = platform === "win32" ? "claude-agent-acp.cmd" : "claude-agent-acp";
   const folders = [

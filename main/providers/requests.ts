@@ -22,15 +22,19 @@ import {
   OPENAI_API_DISCONNECT_CHANNEL,
   OPENAI_API_STATUS_CHANNEL,
   OPENAI_API_USAGE_CHANNEL,
+  TOOLS_INVENTORY_CHANNEL,
+  TOOLS_UPDATE_CHANNEL,
   VANTORMETER_EVENT_CHANNEL,
   VANTORMETER_RESET_CHANNEL,
   VANTORMETER_STATUS_CHANNEL,
 } from "../../bridge/channels";
 import type { Answer } from "../../bridge/contract";
 import type { ProviderRequests } from "../../bridge/contracts/providers";
+import { isBoolean, isString } from "../../common/checks";
 import type { ProviderConnections } from "../../common/provider-snapshots";
 import type { ProviderId } from "../../common/settings";
 import type { Sender } from "../../desktop/desktop";
+import { payload } from "../core/payload";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
 import { publicView } from "./provider-views";
@@ -50,9 +54,12 @@ const USAGE_PAGES = {
   [CURSOR_ACCOUNT_USAGE_CHANNEL]: "https://cursor.com/settings",
 };
 
+const parseInventory = payload("Rejected tool inventory request", { checkLatest: isBoolean });
+const parseToolUpdate = payload("Rejected tool update", { id: isString });
+
 export function registerProviderRequests(services: Services): void {
   const { desktop, providerActions: actions, providerSessions: sessions } = services;
-  const { broadcast, requireVantormeter } = services;
+  const { broadcast, requireToolInventory, requireVantormeter } = services;
   const chatGpt = sessions["openai-chatgpt"];
   const openAiApi = sessions["openai-api"];
 
@@ -93,6 +100,11 @@ export function registerProviderRequests(services: Services): void {
     void broadcast(VANTORMETER_EVENT_CHANNEL, view);
     return view;
   });
+
+  handle(TOOLS_INVENTORY_CHANNEL, parseInventory, ({ checkLatest }) =>
+    requireToolInventory().scan(checkLatest),
+  );
+  handle(TOOLS_UPDATE_CHANNEL, parseToolUpdate, ({ id }) => requireToolInventory().update(id));
 
   for (const [channel, page] of Object.entries(USAGE_PAGES)) {
     handle(channel as keyof typeof USAGE_PAGES, ignored, () => desktop.openUrl(page));

@@ -1,6 +1,7 @@
 import { type Lazy, lazy } from "../../base/lazy";
 import { VANTORMETER_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentHostInputs } from "../agent/agent-host-inputs";
+import { appFolder, resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";
 import { absentSession } from "./absent-session";
 import { createAcpServices } from "./acp-services";
@@ -14,12 +15,14 @@ import {
   type ProviderSessions,
   providerStates,
 } from "./provider-sessions";
+import { createToolInventoryService, type ToolInventory } from "./tool-inventory";
 import { createVantormeterSession } from "./usage-meter";
 
 export interface ProviderServices {
   providerSessions: ProviderSessions;
   providerSelection: ProviderSelection;
   providerActions: ReturnType<typeof createProviderActions>;
+  requireToolInventory: Lazy<ToolInventory>;
   requireVantormeter: Lazy<ReturnType<typeof createVantormeterSession>>;
 }
 
@@ -85,6 +88,13 @@ export function createProviderServices(
   return {
     providerSessions,
     requireVantormeter,
+    requireToolInventory: lazy(() =>
+      createToolInventoryService({
+        ...{ appFolder, resourcesFolder, openExternal: desktop.openUrl },
+        codexPath: providerSelection.codexPath,
+        cursorPath: providerSelection.cursorPath,
+      }),
+    ),
     providerSelection,
     providerActions: createProviderActions({
       ...{ desktop, settings },
