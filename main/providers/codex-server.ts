@@ -19,6 +19,8 @@ export interface CodexServer {
   request(method: string, params: Params, timeoutMs?: number): Promise<unknown>;
   notify(method: string, params: Params): void;
   stop(): void;
+  /** It takes no more requests, though it may need a moment to end. */
+  isOver(): boolean;
   /** When something was last heard of it, as `performance.now()` counts. */
   lastHeard(): number;
   /** Settles when the program is gone. */
@@ -102,6 +104,7 @@ export function startCodexServer(
       close();
       child.stop();
     },
+    isOver: () => isOver,
     lastHeard: () => lastHeard,
     ended,
   };

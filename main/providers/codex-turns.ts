@@ -256,8 +256,11 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     return isOwn || subagents.has(params.threadId) ? writes : undefined;
   }
 
-  /** Settles when Codex has ended the last turn. */
-  const idle = async () => void (await current?.over);
+  /** Settles when Codex has ended the last turn, or itself. */
+  async function idle(): Promise<void> {
+    await current?.over;
+    if (server.isOver()) await server.ended;
+  }
 
   return {
     ...{ run, hear, answer, idle },
