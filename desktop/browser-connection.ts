@@ -53,7 +53,10 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
       pieces.push(chunk.subarray(start, end));
       start = end + 1;
-      const text = Buffer.concat(pieces).toString();
+      const message = Buffer.concat(pieces);
+      const text = message.toString();
+      // It may hold what the user typed for the keyring.
+      for (const bytes of [message, ...pieces]) bytes.fill(0);
       pieces = [];
       receive(JSON.parse(text));
     }

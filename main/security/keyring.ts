@@ -1,3 +1,4 @@
+import { forgetTexts } from "../../base/forget-texts";
 import { createSerialQueue } from "../../base/serial-queue";
 import {
   isSecretName,
@@ -53,6 +54,9 @@ type OpenVault = VaultKey & { secrets: readonly StoredSecret[] };
 
 export type Keyring = ReturnType<typeof createKeyring>;
 
+/** Values come in as texts of requests, and the last ones may still be on their way. */
+const TEXTS_IN_USE_MS = 100;
+
 const LOCKED = "Vault is locked";
 const UNKNOWN_SECRET = "Unknown secret";
 const SECRET_EXISTS = "Secret already exists";
@@ -89,6 +93,7 @@ export function createKeyring({ userDataRoot, knownProjectIds }: KeyringInput) {
       wipeSecrets(open.secrets);
       open = undefined;
       lastKnown = "locked";
+      setTimeout(forgetTexts, TEXTS_IN_USE_MS).unref();
     }
     return currentStatus();
   }
