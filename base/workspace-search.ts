@@ -145,9 +145,10 @@ function fileFilter(args: Arguments): (path: string) => boolean {
 function globMatches(glob: string, path: string): boolean {
   const name = path.slice(path.lastIndexOf("/") + 1);
   if (glob.startsWith("*.")) return name.endsWith(glob.slice(1));
-  const [pattern, foldedName, foldedPath] = [glob, name, path].map((text) => text.toLowerCase());
-  if (!pattern.includes("*")) return foldedPath.includes(pattern);
-  return starsMatch(pattern, foldedName) || starsMatch(pattern, foldedPath);
+  const pattern = glob.toLowerCase();
+  const whole = path.toLowerCase();
+  if (!pattern.includes("*")) return whole.includes(pattern);
+  return starsMatch(pattern, name.toLowerCase()) || starsMatch(pattern, whole);
 }
 
 /** Each star stands for any text, slashes included. */

@@ -14,9 +14,14 @@ function tree(files: Record<string, string | Buffer>) {
 }
 
 /** Finds as "file:line", without the folder that all lie in. */
-async function found(folder: string, tool: string, args: object, roots = [folder]) {
+async function found(
+  folder: string,
+  tool: string,
+  args: object,
+  roots = [folder],
+): Promise<unknown[]> {
   const answer = await executeWorkspaceTool(tool, { ...args }, roots);
-  if (!answer.ok) return answer.error;
+  if (!answer.ok) return [answer.error];
   const entries = (answer.hits ?? answer.files) as { path: string; line?: number }[];
   expect(answer.count).toBe(entries.length);
   return entries
@@ -38,7 +43,7 @@ const SOURCES = {
   "long.txt": `todo ${"x".repeat(262_144)}`,
 };
 
-test.each<[string, object, string[] | string]>([
+test.each<[string, object, string[]]>([
   [
     "any letter case",
     { query: "Todo", file_types: [".cs"] },
@@ -62,9 +67,9 @@ test.each<[string, object, string[] | string]>([
     ["docs/notes.md:2", "tests/a.py:1"],
   ],
   ["plain signs", { query: "(b" }, ["docs/notes.md:1"]],
-  ["a broken expression", { query: "(b", regex: true }, "invalid regular expression"],
-  ["nothing", { query: "" }, "empty query"],
-  ["another scope", { query: "todo", scope: "elsewhere" }, "no search roots"],
+  ["a broken expression", { query: "(b", regex: true }, ["invalid regular expression"]],
+  ["nothing", { query: "" }, ["empty query"]],
+  ["another scope", { query: "todo", scope: "elsewhere" }, ["no search roots"]],
 ])("search understands %s", async (_case, args, expected) => {
   expect(await found(tree(SOURCES), "workspace_search", args)).toEqual(expected);
 });
