@@ -1,3 +1,6 @@
+import { basename } from "node:path";
+import { isEverydayName } from "./common-words";
+
 /** A project as a turn sees it: the one that it works in, or another that it may be told to read. */
 export interface WorkspaceRoot {
   id: string;
@@ -20,7 +23,7 @@ export function referencedPeerRoots(text: string, roots: readonly WorkspaceRoot[
   const ambiguous: string[] = [];
   for (const group of groupedByName(peers)) {
     const [first, ...others] = group;
-    if (!mentionsRootName(text, first.name)) continue;
+    if (!mentionsRootName(text, spokenName(first))) continue;
     if (others.length === 0) selected.add(first);
     else if (!group.some((peer) => selected.has(peer))) ambiguous.push(first.name);
   }
@@ -30,12 +33,21 @@ export function referencedPeerRoots(text: string, roots: readonly WorkspaceRoot[
 function groupedByName(peers: readonly WorkspaceRoot[]) {
   const groups = new Map<string, [WorkspaceRoot, ...WorkspaceRoot[]]>();
   for (const peer of peers) {
-    const key = peer.name.trim().toLocaleLowerCase();
+    const key = spokenName(peer).toLocaleLowerCase();
     const group = groups.get(key);
     if (group) group.push(peer);
     else if (key !== "") groups.set(key, [peer]);
   }
   return groups.values();
+}
+
+/**
+ * A file in the project's folder gives it its name, whoever wrote it. One that every message
+ * mentions would bring the project into turns that have nothing to do with it: then the folder's own
+ * name counts, which the user chose.
+ */
+function spokenName({ name, path }: WorkspaceRoot): string {
+  return isEverydayName(name) ? basename(path) : name.trim();
 }
 
 function mentionsPath(text: string, path: string): boolean {

@@ -27,6 +27,17 @@ test.each<[text: string, paths: string[], ambiguous?: string]>([
   expect(named.ambiguous).toEqual(ambiguous ? [ambiguous] : []);
 });
 
+test.each([
+  ["the", "Fix the bug in a.txt", false],
+  ["The Bug", "Fix the bug in a.txt", false],
+  ["a", "Write a test", false],
+  ["a", "Write a test as in payroll", true],
+  ["Acme Shop", "as in acme shop", true],
+])("a folder that calls itself %j is named by %j: %s", (name, text, isNamed) => {
+  const named = referencedPeerRoots(text, [root(name, "/home/me/payroll")]);
+  expect(named.roots).toHaveLength(isNamed ? 1 : 0);
+});
+
 test("looks through a long message quickly", () => {
   const text = "a ".repeat(50_000);
   const started = performance.now();
