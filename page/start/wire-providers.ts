@@ -1,7 +1,10 @@
 import { agentEffortChoices, agentModelChoices } from "../../common/model-choices";
 import { agentCatalog } from "../providers/default-provider";
+import { mountInstalledTools } from "../providers/installed-tools";
 import { mountProviders } from "../providers/providers-page";
+import { mountVantormeter } from "../providers/usage-meter-card";
 import { createLatestRequest } from "../shell/latest-request";
+import { findElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -31,5 +34,12 @@ export function wireProviders(panels: Panels, _workspace: Workspace): void {
     },
   });
   panels.providers = providers;
+  mountVantormeter();
   void providers.loadPath();
+
+  const installedTools = mountInstalledTools();
+  findElement("button[data-settings=advanced]")?.addEventListener(
+    "click",
+    () => void installedTools.refresh(false),
+  );
 }
