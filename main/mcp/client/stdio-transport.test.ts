@@ -26,7 +26,9 @@ test.each([
   ["a program that is missing", ["/no/such/program"], "dead"],
   ["one that ends at once", ["/bin/true"], "dead"],
   ["one that never answers", ["/bin/sleep", "60"], "dead"],
+  ["one that never stops talking", ["/usr/bin/yes", '{"id"'], "dead"],
   ["one that speaks no JSON", ["/bin/sh", "-c", "echo mcp-ready; sleep 60"], "legacy"],
 ])("%s", async (_case, command, mode) => {
-  expect((await start(command, 500)).mode).toBe(mode);
+  const server = await start(command, 2000);
+  expect(server.mode).toBe(mode);
 });

@@ -26,6 +26,10 @@ interface Waiting {
   fail(error: McpRequestError): void;
 }
 
+/** In characters; an empty line costs something, too. */
+const MAX_NOISE = 32 * 1024 * 1024;
+const LINE_COST = 100;
+
 /** Starts a server and speaks to it over its standard streams. */
 export function startStdioServer(
   [program = "", ...args]: readonly string[],
@@ -35,6 +39,7 @@ export function startStdioServer(
   const waiting = new Map<number, Waiting>();
   let lastId = 0;
   let isOver = false;
+  let noise = 0;
   let sayLegacy: (mode: "legacy") => void = () => undefined;
   const legacy = new Promise<"legacy">((resolve) => {
     sayLegacy = resolve;
@@ -45,10 +50,13 @@ export function startStdioServer(
     env: scrubbedEnvironment(),
     maxLineLength: MAX_REPLY_BYTES,
     onLine(line) {
+      if (noise > MAX_NOISE) return;
       if (line.includes("mcp-ready")) sayLegacy("legacy");
       const message = parseMessage(line);
       const reply = message && readReply(message);
-      if (reply && typeof message.id === "number") waiting.get(message.id)?.answer(reply);
+      const request = typeof message?.id === "number" ? waiting.get(message.id) : undefined;
+      if (reply && request) request.answer(reply);
+      else endure(line);
     },
     // Whose answer it was can't be told, unless only one is missing.
     onTooLongLine() {
@@ -59,6 +67,12 @@ export function startStdioServer(
     isOver = true;
     failAll(new McpRequestError({}));
   });
+
+  /** Servers may talk to themselves, but not without end. */
+  function endure(line: string) {
+    noise += line.length + LINE_COST;
+    if (noise > MAX_NOISE) child.stop();
+  }
 
   function failAll(error: McpRequestError) {
     for (const { fail } of waiting.values()) fail(error);

@@ -18,7 +18,13 @@ test.each([
   ["what only looks like JSON", "{ not json }", 5, "{ not"],
   ["a document without a list", JSON.stringify({ a: "x".repeat(90) }), 50, undefined],
   ["a document that is only written widely", JSON.stringify([1, 2, 3], null, 9), 20, undefined],
-  ["lists nested without end", "[".repeat(200_000) + "]".repeat(200_000), 50, undefined],
+  ["lists nested without end", "[".repeat(2_000_000) + "]".repeat(2_000_000), 3, "[[["],
+  [
+    "a list with brackets in its texts",
+    JSON.stringify(Array(600).fill('\\"[{')),
+    46,
+    JSON.stringify([marker(600)]),
+  ],
 ])("%s", (_case, text, limit, expected) => {
   expect(boundMcpResultText(text, limit)).toBe(expected);
 });

@@ -1,3 +1,5 @@
+import { parseForeignJson } from "./parse-json";
+
 export const MCP_RESULT_MAX_BYTES = 16_000;
 
 const MARKER = "_vantor_truncated";
@@ -14,19 +16,13 @@ export function boundMcpResultText(
 ): string | undefined {
   if (Buffer.byteLength(text) <= maxBytes) return text;
   const document = parseJsonDocument(text);
-  if (!document) return truncateUtf8(text, maxBytes);
-  try {
-    return shortenDocument(document, maxBytes);
-  } catch {
-    // Nested so deeply that it can't be written again.
-    return undefined;
-  }
+  return document ? shortenDocument(document, maxBytes) : truncateUtf8(text, maxBytes);
 }
 
 export function parseJsonDocument(text: string): object | undefined {
   if (!/^\s*[{[]/.test(text)) return undefined;
   try {
-    return JSON.parse(text);
+    return parseForeignJson(text) as object;
   } catch {
     return undefined;
   }

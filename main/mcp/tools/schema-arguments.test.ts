@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { asksForSensitive } from "./schema-arguments";
+
+const schema = {
+  type: "object",
+  properties: {
+    query: { type: "string" },
+    include_secrets: { type: "boolean" },
+    fields: { type: "array", items: { enum: ["title", "Notes"] } },
+    options: { type: "object" },
+    filter: { type: "object", properties: { expand: { enum: ["members", "state"] } } },
+    list: {
+      type: "array",
+      items: { type: "object", properties: { includeLogs: { type: "boolean" } } },
+    },
+    any: { anyOf: [{ type: "string" }, { type: "object", properties: { view: {} } }] },
+  },
+};
+
+test.each<[object, boolean]>([
+  [{ query: "secrets of the members" }, false],
+  [{ include_secrets: true }, true],
+  [{ include_secrets: "yes" }, true],
+  [{ include_secrets: false }, false],
+  [{ include_secrets: null }, false],
+  [{ fields: ["title"] }, false],
+  [{ fields: ["title", "notes"] }, true],
+  [{ fields: "notes" }, true],
+  [{ filter: { expand: "state" } }, false],
+  [{ filter: { expand: "members" } }, true],
+  [{ list: [{}, { includeLogs: true }] }, true],
+  // Servers may obey what they don't declare, at any depth.
+  [{ include_members: true }, true],
+  [{ expand: "members" }, true],
+  [{ expand: "state" }, false],
+  [{ options: { include_secrets: true } }, true],
+  [{ options: { deeper: [{ expand: ["tokens"] }] } }, true],
+  [{ options: { include_secrets: false } }, false],
+  [{ any: { view: "state" } }, false],
+])("%o", (args, expected) => {
+  expect(asksForSensitive(schema, { ...args })).toBe(expected);
+});
+
+test("a tool without a schema can't be judged", () => {
+  expect(asksForSensitive(undefined, {})).toBe(true);
+});
