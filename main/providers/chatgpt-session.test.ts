@@ -33,7 +33,7 @@ test("signs in with the browser, and out again", async () => {
 
   codex.answers["account/read"] = { account: { type: "chatgpt", email: "ada@example.com" } };
   codex.notify("account/login/completed", { success: true, loginId: "one" });
-  await vi.waitUntil(() => session.view().models.length > 0);
+  await expect.poll(() => session.view().models.length > 0).toBeTruthy();
   expect(changes).toContain("signed-in: ada@example.com");
   expect(session.view()).toMatchObject({ connected: true, pending: false, authLabel: "chatgpt" });
 
@@ -51,7 +51,7 @@ test("a second attempt to sign in is not ended by the first one's failure", asyn
   };
   expect((await session.signIn()).pending).toBe(true);
   codex.notify("account/login/completed", { success: false, loginId: "two" });
-  await vi.waitUntil(() => !session.view().pending);
+  await expect.poll(() => !session.view().pending).toBeTruthy();
   expect(session.view()).toMatchObject({ stateLabel: "Error", detail: "Sign-in failed." });
 });
 
@@ -94,7 +94,7 @@ test("a Codex that ends is told of, and started again when it is needed", async 
   const { session } = open(codex);
   expect((await session.status()).detail).toBe("ada@example.com (plus)");
   codex.die();
-  await vi.waitUntil(() => !session.view().connected);
+  await expect.poll(() => !session.view().connected).toBeTruthy();
   expect(session.view().detail).toBe("ChatGPT connection closed.");
   expect((await session.status()).connected).toBe(true);
 });

@@ -58,7 +58,7 @@ test("what a tool answers after a cancel is not handed on", async () => {
       }),
   );
   const answer = answerTo({});
-  await vi.waitUntil(() => settle);
+  await expect.poll(() => settle).toBeTruthy();
   turn.cancel();
   settle?.({ ok: true, text: "Sunny" });
   expect(await answer).toEqual(["MCP tool was not run.", false]);

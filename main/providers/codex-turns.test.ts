@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openCodexStage } from "../../test/fakes/codex-stage";
 import type { McpServerSpec, ProviderTurn } from "../agent/provider-adapter";
 
@@ -101,7 +101,7 @@ test("a conversation goes on when its tool servers change, and is told anew when
     isTold: true,
   });
   codex.die();
-  await vi.waitUntil(() => !session.view().connected);
+  await expect.poll(() => !session.view().connected).toBeTruthy();
   expect((await ask({ mcp: bridge })).isTold).toBe(true);
 });
 

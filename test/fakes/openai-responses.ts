@@ -57,9 +57,52 @@ const USAGE = {
 
 export type ModelApi = Awaited<ReturnType<typeof startModelApi>>;
 
+const encoded = (part: object) => Buffer.from(JSON.stringify(part)).toString("base64url");
+
+/** What a browser sign-in leaves behind: nobody checks the signature on this side. */
+const ACCOUNT_TOKEN = [
+  encoded({ alg: "none" }),
+  encoded({
+    ...{ email: "ada@example.com", exp: 4e9 },
+    "https://api.openai.com/auth": { chatgpt_plan_type: "plus", chatgpt_account_id: "account" },
+  }),
+  encoded({}),
+].join(".");
+
+/** Codex's own file for a user who has signed in with ChatGPT. */
+export const SIGNED_IN_FILE = JSON.stringify({
+  tokens: {
+    ...{ id_token: ACCOUNT_TOKEN, access_token: ACCOUNT_TOKEN, refresh_token: "none" },
+    account_id: "account",
+  },
+  last_refresh: new Date().toISOString(),
+});
+
+const USAGE_WINDOW = { used_percent: 12, limit_window_seconds: 18_000, reset_at: 1_900_000_000 };
+
+/** What Codex asks about a ChatGPT account, by the end of the address. */
+const ACCOUNT_ANSWERS: Record<string, object> = {
+  "/accounts/check": {
+    accounts: [
+      {
+        ...{ id: "account", workspace_backend_origin: "https://chatgpt.com" },
+        account_routing_override: "NO_CONSTRAINT",
+      },
+    ],
+    default_account_id: "account",
+  },
+  "/wham/usage": {
+    plan_type: "plus",
+    rate_limit: {
+      ...{ allowed: true, limit_reached: false },
+      primary_window: { ...USAGE_WINDOW, reset_after_seconds: 100 },
+    },
+  },
+};
+
 /**
  * OpenAI's services on this machine, with a model that answers what the test says; "hang" is no
- * answer at all. It knows one key.
+ * answer at all. It knows one key, and one ChatGPT account.
  */
 export async function startModelApi(
   answer: (request: ModelRequest) => ModelItem[] | "hang" | Promise<ModelItem[]>,
@@ -68,8 +111,12 @@ export async function startModelApi(
   const key = `sk-${"made-up-".repeat(4)}${lastId}`;
   const server = createServer(async (request, response) => {
     const { method, url = "", headers } = request;
-    const isKnown = headers.authorization === `Bearer ${key}`;
+    const isKnown = [key, ACCOUNT_TOKEN].includes(headers.authorization?.slice(7) ?? "");
     if (!isKnown) return response.writeHead(401).end("{}");
+    const about = Object.entries(ACCOUNT_ANSWERS).find(([end]) => url.endsWith(end))?.[1];
+    if (about) {
+      return response.setHeader("content-type", "application/json").end(JSON.stringify(about));
+    }
     if (url === "/v1/models") {
       const data = [
         { id: "gpt-5.5", created: 2 },
@@ -78,7 +125,8 @@ export async function startModelApi(
       return response.end(JSON.stringify({ data }));
     }
     // Codex tries a WebSocket first.
-    if (method !== "POST") return response.writeHead(426).end();
+    if (method === "GET" && url === "/v1/responses") return response.writeHead(426).end();
+    if (url !== "/v1/responses") return response.writeHead(404).end("{}");
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk as Buffer);
     const told: ModelRequest = JSON.parse(Buffer.concat(chunks).toString("utf8"));
