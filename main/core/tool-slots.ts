@@ -70,6 +70,6 @@ export async function runTool(
   const result = await runCommand(file, args, options).catch(() => {
     throw new Error("Tool failed");
   });
-  if (options.signal?.aborted) throw new Error("Cancelled");
+  if (result.stopped === "aborted") throw new Error("Cancelled");
   return result;
 }

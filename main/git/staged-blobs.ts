@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { INSPECTED_FILE_BYTES, PATH_LIST_BYTES } from "./file-inspection";
 import { isComplete, listedPaths, type Repository } from "./repository";
 
@@ -70,6 +71,8 @@ export async function* readBlobs(
     const bodies = await blobBodies(repository, readable, bytes);
     for (const blob of batch) {
       const body = bodies.get(blob.oid);
+      // Whoever looks through one after the other would hold up all else.
+      await nextTurn();
       yield { ...blob, ...(body && { body }) };
     }
   }

@@ -118,7 +118,8 @@ const slashOrSame = () => (process.platform === "win32" ? "/" : "\\");
 /** The same record with no more of its line than is shown, and without the places of the matches. */
 function shortened(record: Buffer): string {
   const textEnd = record.indexOf(TEXT_END);
-  const lineNumber = /^\d+/.exec(record.toString("latin1", textEnd + TEXT_END.length))?.[0];
+  const numberStart = textEnd + TEXT_END.length;
+  const lineNumber = /^\d+/.exec(record.toString("latin1", numberStart, numberStart + 20))?.[0];
   if (textEnd < 0 || lineNumber === undefined) return "{}";
   const start = record.toString("utf8", 0, Math.min(textEnd, PARSED_BYTES));
   // Not within an escape, nor within a character.

@@ -35,7 +35,11 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
       "button",
       { type: "button", className: "git-file-open", title: name + from },
       el("span", { className: `git-file-kind git-${label}` }, label),
-      el("span", { className: "git-file-path truncate" }, name),
+      el(
+        "span",
+        { className: "git-file-path cut-start truncate" },
+        el("bdi", { dir: "ltr" }, name),
+      ),
     );
     open.addEventListener("click", () => onOpen(entry));
     const row = el("li", { className: "git-file" }, open);
@@ -79,6 +83,7 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
 
   return {
     show(entries: readonly GitStatusEntry[]) {
+      const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
       const known = rows;
       rows = new Map(
         entries.map((entry) => {
@@ -87,6 +92,10 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
         }),
       );
       setChildren(list, [...rows.values()]);
+      // The row that had the keyboard may be gone: the one in its place gets it.
+      if (focused < 0 || list.contains(document.activeElement)) return;
+      const next = list.children[Math.min(focused, rows.size - 1)];
+      next?.querySelector("button")?.focus();
     },
     setBusy(busy: boolean) {
       isBusy = busy;

@@ -123,7 +123,11 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
       const heading = el(
         "div",
         { className: "search-file" },
-        el("span", { className: "search-path truncate", title: shownPath }, shownPath),
+        el(
+          "span",
+          { className: "search-path cut-start truncate", title: shownPath },
+          el("bdi", { dir: "ltr" }, shownPath),
+        ),
       );
       if (name !== undefined && projects.length > 1) {
         heading.append(el("span", { className: "search-project truncate", title: name }, name));

@@ -155,20 +155,22 @@ export function createSecretReviews(panel: GitPanel) {
     return project?.name || root.split(/[/\\]/).at(-1) || "this repository";
   }
 
+  /** Takes back a commit's review; one of staging lives on until the next Stage All. */
+  function hide() {
+    const { review } = state.notices;
+    if (!review) return;
+    const { reviewId } = review.review;
+    if (review.kind === "commit") {
+      vantor.git.dismissApproval({ approvalId: reviewId }).catch(() => undefined);
+    }
+    update({ notices: { ...state.notices, review: undefined } });
+    hooks.reviews.closeStagingReview();
+  }
+
   return {
-    /** Takes back a commit's review; one of staging lives on until the next Stage All. */
-    hide() {
-      const { review } = state.notices;
-      if (!review) return;
-      const { reviewId } = review.review;
-      if (review.kind === "commit") {
-        vantor.git.dismissApproval({ approvalId: reviewId }).catch(() => undefined);
-      }
-      update({ notices: { ...state.notices, review: undefined } });
-      hooks.reviews.closeStagingReview();
-    },
+    hide,
     clearNotices() {
-      this.hide();
+      hide();
       update({ notices: {} });
     },
     open() {

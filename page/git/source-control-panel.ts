@@ -2,6 +2,7 @@ import type { GitStatusEntry, GitStatusResult } from "../../common/git-status";
 import type { ProjectSummary } from "../../common/projects";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { type AskGitApproval, createGitApproval, type GitApprovalParts } from "./approval-dialog";
 import { createGitChanges, NO_LONGER_AVAILABLE } from "./git-changes";
 import { createGitFileList } from "./git-file-rows";
@@ -16,6 +17,7 @@ import {
 import { createSecretReviews, reviewNoticeText } from "./secret-review";
 
 export interface GitParts {
+  pane: HTMLElement;
   back: HTMLButtonElement;
   refresh: HTMLButtonElement;
   cancel: HTMLButtonElement;
@@ -62,6 +64,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   let reading: { projectId: string; isOutdated: boolean } | undefined;
   /** The project whose marks the file tree shows. */
   let markedId: string | null = null;
+  let stagedCount = 0;
 
   const ask: AskGitApproval = createGitApproval(parts.approval);
   const projectId = () => state.selectedId ?? hooks.projectId();
@@ -83,6 +86,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     },
   };
   const { update } = panel;
+  const keepFocus = createFocusKeeper([parts.pane], parts.refresh);
   const reviews = createSecretReviews(panel);
   const { mutateIndex, commit } = createGitChanges(panel, reviews);
 
@@ -101,7 +105,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     conflicts: createGitFileList(parts.conflicts, { onOpen: openConflict }),
   };
 
-  /** With `isAsked` the user waits for it, as for the first status of a project. */
+  /** With `isAsked` the user waits for it. */
   async function refresh(isAsked = false): Promise<void> {
     const id = projectId();
     if (id === null) {
@@ -123,7 +127,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     update({
       error: "",
       ...(isNew && { shown: undefined, progress: "" }),
-      isRefreshing: isAsked || isNew || state.isRefreshing,
+      isRefreshing: isAsked || state.isRefreshing,
     });
     try {
       const status = await vantor.git.status({ projectId: id });
@@ -207,8 +211,10 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     parts.stageAll.title = counts.changes > 0 ? "Stage All Changes" : "No changes to stage";
     parts.unstageAll.disabled = isBusy || counts.staged === 0;
     parts.unstageAll.title = counts.staged > 0 ? "Unstage All Changes" : "No staged changes";
-    paintCommit(counts.staged, isBusy);
+    stagedCount = counts.staged;
+    paintCommit();
     paintNotices();
+    keepFocus();
   }
 
   function shownTree() {
@@ -217,7 +223,8 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   }
 
   function statusText(counts: Record<"changes" | "staged" | "conflicts", number>) {
-    if (state.isRefreshing) return "Refreshing…";
+    const isFirst = reading !== undefined && state.shown === undefined;
+    if (state.isRefreshing || isFirst) return "Refreshing…";
     const { changes, staged, conflicts } = counts;
     if (shownTree()) return `${changes} changes · ${staged} staged · ${conflicts} conflicts`;
     const status = state.shown?.projectId === projectId() ? state.shown?.status : undefined;
@@ -255,11 +262,11 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     parts.project.value = projectId() ?? "";
   }
 
-  function paintCommit(stagedCount: number, isBusy: boolean) {
+  function paintCommit() {
     const { value: message } = parts.message;
     const obstacle = commitObstacle({ hasRepository: Boolean(shownTree()), stagedCount, message });
     parts.message.disabled = !shownTree();
-    parts.commit.disabled = isBusy || obstacle !== "";
+    parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
     parts.commit.title = obstacle || "Commit staged changes";
     parts.commitHint.textContent = obstacle || "Commit the staged changes.";
   }
@@ -307,7 +314,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   parts.commit.addEventListener("click", commit);
   parts.message.addEventListener("input", () => {
     fitMessage();
-    paint();
+    paintCommit();
   });
   parts.message.addEventListener("keydown", (event) => {
     const isCommit = event.key === "Enter" && (event.ctrlKey || event.metaKey);

@@ -18,6 +18,7 @@ export function wireGit(panels: Panels, workspace: Workspace): void {
   const sourceControl = mountSourceControl(
     {
       ...elements({
+        pane: ".sidebar-pane.git",
         back: "button#git-back",
         refresh: "button#git-refresh",
         cancel: "button#git-cancel",
