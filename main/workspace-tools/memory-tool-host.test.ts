@@ -102,8 +102,8 @@ test("a tool ends with its time, its turn and its caller", async () => {
       callLimitMs: 50,
       git: () => new Promise(() => undefined),
       async move(args, _turn, signal) {
-        await once(signal, "abort");
-        ended.push(args.from);
+        if (signal) await once(signal, "abort");
+        ended.push(args);
         return { ok: false };
       },
     },
@@ -116,7 +116,7 @@ test("a tool ends with its time, its turn and its caller", async () => {
   const move = { v: 1, op: "call", token: turn.token, tool: MOVE, ...change };
   connection.write(`${JSON.stringify({ ...move, arguments: { from: "gone" } })}\n`);
   setTimeout(() => connection.destroy(), 50);
-  await expect.poll(() => ended).toEqual(["gone"]);
+  await expect.poll(() => ended).toEqual([{ from: "gone" }]);
   const waiting = call(MOVE, { ...change, arguments: { from: "over" } });
   setTimeout(() => turnOver.abort(), 50);
   expect(await waiting).toEqual({ ok: false });

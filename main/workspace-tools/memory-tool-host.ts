@@ -22,8 +22,8 @@ type Arguments = Readonly<Record<string, unknown>>;
 export interface ToolExecutors {
   git?(tool: GitToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
   memory?(tool: MemoryToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
-  move(args: Arguments, turn: MoveTurn, signal: AbortSignal): Promise<ToolPayload>;
-  externalWrite(args: Arguments, turn: ToolTurn, signal: AbortSignal): Promise<ToolPayload>;
+  move(args: unknown, turn: MoveTurn, signal?: AbortSignal): Promise<ToolPayload>;
+  externalWrite(args: unknown, turn: ToolTurn, signal?: AbortSignal): Promise<ToolPayload>;
 }
 
 export interface MemoryToolHostInput extends ToolExecutors {

@@ -1,5 +1,5 @@
 import type { BigIntStats } from "node:fs";
-import { link, lstat, open, readFile, realpath, rename, unlink } from "node:fs/promises";
+import { lstat, readFile, realpath, rename } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
 import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
@@ -8,7 +8,14 @@ import type { ToolPayload } from "../../common/tool-descriptor";
 import { atPinnedPath, READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { isInside } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
-import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
+import {
+  answered,
+  type ChangingToolInput,
+  isInGitFolder,
+  ToolRefusal,
+  type ToolTurn,
+} from "./changing-tool";
+import { moveWithoutOverwrite } from "./move-without-overwrite";
 
 export interface MoveTurn extends ToolTurn {
   writableRoots: readonly string[];
@@ -147,8 +154,7 @@ async function locate(
     }
     const place = { root, path: join(folder, last), name: "" };
     place.name = relative(root, place.path).split(sep).join("/");
-    const isInGit = place.name.split(/[/\\]/).some((piece) => piece.toLowerCase() === ".git");
-    if (isInGit || isInsideAny(readOnly, place.path)) throw outside(which);
+    if (isInGitFolder(place.name) || isInsideAny(readOnly, place.path)) throw outside(which);
     return place;
   }
   return undefined;
@@ -213,28 +219,4 @@ function isSameFile(one: BigIntStats, other: BigIntStats): boolean {
 
 function statusOf(path: string): Promise<BigIntStats | undefined> {
   return lstat(path, { bigint: true }).catch(() => undefined);
-}
-
-/** A name that somebody else takes at the last moment stays theirs. */
-async function moveWithoutOverwrite(from: string, to: string) {
-  try {
-    await link(from, to);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
-    await moveWithoutLinks(from, to);
-    return;
-  }
-  await unlink(from).catch(async (error) => {
-    await unlink(to).catch(() => undefined);
-    throw error;
-  });
-}
-
-/** For disks that give a file only one name. */
-async function moveWithoutLinks(from: string, to: string) {
-  await (await open(to, "wx")).close();
-  await rename(from, to).catch(async (error) => {
-    await unlink(to).catch(() => undefined);
-    throw error;
-  });
 }

@@ -4,6 +4,7 @@ import { type Lazy, lazy } from "../../base/lazy";
 import { EXTERNAL_WRITE_TOOL_NAME, MOVE_TOOL_NAME } from "../../common/workspace-tools";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";
+import { createApiWorkspaces } from "./api-workspace";
 import type { ToolAudit, ToolQuestion } from "./changing-tool";
 import { writeExternalFile } from "./external-write";
 import { createMemoryToolHost, type MemoryToolHost, type ToolExecutors } from "./memory-tool-host";
@@ -67,14 +68,17 @@ export function createWorkspaceToolServices(
     audit: record("workspace-external-write"),
   };
 
+  const move: ToolExecutors["move"] = (args, turn, signal) =>
+    moveWorkspaceFile(args, turn, moveInput, signal);
+  const externalWrite: ToolExecutors["externalWrite"] = (args, turn, signal) =>
+    writeExternalFile(args, turn, externalWriteInput, signal);
+
   const requireMemoryToolHost = lazy(() =>
     createMemoryToolHost({
       ...{ userDataRoot, turnGrants: later().turnGrants },
       git: later().agentGitTool,
       memory: later().agentMemoryTool,
-      move: (args, turn, signal) => moveWorkspaceFile(args, turn, moveInput, signal),
-      externalWrite: (args, turn, signal) =>
-        writeExternalFile(args, turn, externalWriteInput, signal),
+      ...{ move, externalWrite },
     }),
   );
 
@@ -82,6 +86,8 @@ export function createWorkspaceToolServices(
     scriptPath: join(import.meta.dirname, "workspace-mcp.program.mjs"),
     servers: workspaceServers,
   };
+  const api = { userDataRoot, later, safeguardPatterns, move, externalWrite };
+  agentHostParts.claudeApiWorkspace = createApiWorkspaces(api);
   agentHostParts.memoryTool = () => requireMemoryToolHost.existing()?.address() ?? null;
 
   return { requireMemoryToolHost };

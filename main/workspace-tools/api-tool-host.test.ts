@@ -1,0 +1,183 @@
+import {
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { apiToken } from "../../test/made-up-secrets";
+import { temporaryFolder } from "../../test/temporary-folder";
+import { type ApiToolHostInput, createApiToolHost } from "./api-tool-host";
+
+const FILES: Record<string, string | Buffer> = {
+  "app/a.txt": "one\r\ntwo\r\n",
+  "app/marked.txt": "\ufeffone",
+  "app/key.ts": `const key = "${apiToken}"; // todo`,
+  "app/open.ts": "// todo",
+  "app/my.private": "todo",
+  "app/wide.txt": "x".repeat(20_000),
+  "app/binary": Buffer.from("a\0b"),
+  "app/latin.txt": Buffer.from([0xe9]),
+  "app/big.txt": "1234567\n".repeat(32_769),
+  "app/.git/config": "",
+  "app/peer/p.txt": "peer",
+  "outside/o.txt": "out",
+};
+
+function openHost(inputs: Partial<ApiToolHostInput> = {}) {
+  const folder = temporaryFolder();
+  const at = (name: string) => join(folder, name);
+  for (const [name, content] of Object.entries(FILES)) {
+    mkdirSync(dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), content);
+  }
+  symlinkSync(at("outside"), at("app/away"));
+  symlinkSync("a.txt", at("app/link.txt"));
+  linkSync(at("app/open.ts"), at("app/twin.ts"));
+  const allowed = { allowed: true, writeAllowed: true };
+  const host = createApiToolHost({
+    ...{ roots: [at("app"), at("outside")], writableRoots: [at("app")], allowWrites: true },
+    readOnlyRoots: [at("app/peer")],
+    authorize: async () => ({ ...allowed, safeguardPatterns: ["*.private"] }),
+    git: async (tool) => ({ ok: true, tool, output: "x".repeat(tool === "git_log" ? 300_000 : 1) }),
+    move: async () => ({ ok: false, code: "MOVED" }),
+    externalWrite: async () => ({ ok: true }),
+    ...inputs,
+  });
+  async function call(tool: string, input: unknown, signal?: AbortSignal) {
+    const { ok, content } = await host.call(tool, input, signal);
+    const payload = JSON.parse(content);
+    expect(payload.ok).toBe(ok);
+    return payload;
+  }
+  const write = (path: string, content: string, version = "missing", signal?: AbortSignal) =>
+    call("workspace_write_file", { path, content, expected_sha256: version }, signal);
+  const read = (path: string, more = {}) => call("workspace_read_file", { path, ...more });
+  return { at, host, call, write, read };
+}
+
+const unavailable = "workspace write path is unavailable";
+
+test("offers what the turn may do", async () => {
+  const changes = ["workspace_move_file", "workspace_write_external_file", "workspace_write_file"];
+  const { host, call } = openHost();
+  expect(host.mutationTools).toEqual(changes);
+  const names = host.tools.map(({ name }) => name);
+  expect(names).toHaveLength(10);
+  expect(names.slice(7)).toEqual(changes);
+  expect(await call("workspace_move_file", {})).toEqual({ ok: false, code: "MOVED" });
+  expect(await call("git_status", {})).toMatchObject({ ok: true });
+  expect(await call("git_log", {})).toMatchObject({ error: expect.stringContaining("limit") });
+
+  const reader = openHost({ allowWrites: false });
+  expect(reader.host.mutationTools).toEqual([]);
+  expect(await reader.write("a", "b")).toEqual({ ok: false, error: "unknown workspace tool" });
+  const rights = { allowed: true, writeAllowed: false, safeguardPatterns: [] };
+  const revoked = openHost({ authorize: async () => rights });
+  expect(await revoked.write("a", "b")).toMatchObject({
+    error: "workspace write is not authorized",
+  });
+  rights.allowed = false;
+  expect(await revoked.read("a.txt")).toMatchObject({
+    error: "workspace access is not authorized",
+  });
+});
+
+test.each<[string, unknown]>([
+  ["workspace_read_file", { path: "a", max_bytes: 1_048_576 }],
+  ["workspace_read_file", { path: "a", further: 1 }],
+  ["workspace_read_file", { path: "" }],
+  ["workspace_find_files", { query: "a", max_results: 0 }],
+  ["workspace_search", { query: "a", file_types: Array(65).fill("ts") }],
+  ["workspace_move_file", []],
+  ...["/a", "a/../b", "c:\\a", "a//b", "aux.txt", "a ", "a.", "a\n", "b?"].map(
+    (path): [string, unknown] => [
+      "workspace_write_file",
+      { path, content: "", expected_sha256: "missing" },
+    ],
+  ),
+  ["workspace_write_file", { path: "a", content: "\0", expected_sha256: "missing" }],
+  ["workspace_write_file", { path: "a", content: "", expected_sha256: "MISSING" }],
+])("%s refuses %o", async (tool, input) => {
+  const { call } = openHost();
+  expect(await call(tool, input)).toEqual({ ok: false, error: "invalid workspace tool input" });
+});
+
+test("shows a model nothing that is protected", async () => {
+  const { call, read } = openHost();
+  const found = await call("workspace_search", { query: "todo" });
+  expect(found).toMatchObject({ count: 2, redacted: true });
+  expect(JSON.stringify(found)).not.toContain(apiToken);
+  expect(await call("workspace_find_files", { query: "private" })).toMatchObject({
+    ...{ count: 0, redacted: true },
+  });
+  for (const name of ["key.ts", "my.private"]) {
+    expect(await read(name)).toEqual({ ok: false, error: "protected content is unavailable" });
+  }
+  expect(await read("wide.txt")).toMatchObject({ error: expect.stringContaining("oversized") });
+});
+
+test("replaces what the model has read, and nothing else", async () => {
+  const { at, read, write } = openHost();
+  chmodSync(at("app/a.txt"), 0o664);
+  const { sha256 } = await read("a.txt");
+  expect(await read("a.txt", { line_start: 1 })).not.toHaveProperty("sha256");
+  expect(await write("a.txt", "new")).toMatchObject({ error: expect.stringContaining("changed") });
+
+  const both = await Promise.all(
+    ["first\r\n", "second"].map((text) => write("a.txt", text, sha256)),
+  );
+  expect(both).toMatchObject([
+    { ok: true, path: "a.txt", bytes: 7 },
+    { ok: false, error: "workspace file changed; read it again before writing" },
+  ]);
+  expect(readFileSync(at("app/a.txt"), "utf8")).toBe("first\r\n");
+  expect(statSync(at("app/a.txt")).mode & 0o777).toBe(0o664);
+  expect((await read("a.txt")).sha256).toBe(both[0].sha256);
+
+  const marked = await read("marked.txt");
+  expect(await write("marked.txt", "two", marked.sha256.toUpperCase())).toMatchObject({ ok: true });
+  expect(await write("new.txt", "new")).toMatchObject({ ok: true });
+  expect(statSync(at("app/new.txt")).mode & 0o777).toBe(0o600);
+  expect(readdirSync(at("app")).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test.each([
+  ["a folder that is missing", "none/a.txt", unavailable],
+  ["a link", "link.txt", unavailable],
+  ["a way out", "away/o.txt", unavailable],
+  ["what may only be read", "peer/p.txt", unavailable],
+  ["git's own files", ".git/config", unavailable],
+  ["a file with two names", "twin.ts", unavailable],
+  ["a file that is no text", "binary", unavailable],
+  ["a text of another kind", "latin.txt", unavailable],
+  ["a file too big to have been read", "big.txt", unavailable],
+  ["a protected name", "new.private", "protected content cannot be written"],
+])("never writes %s", async (_case, path, error) => {
+  const { write } = openHost();
+  expect(await write(path, "text")).toEqual({ ok: false, error });
+});
+
+test("a secret is neither written nor replaced", async () => {
+  const { write } = openHost();
+  const secret = { ok: false, error: "protected content cannot be written" };
+  expect(await write("b.ts", `key = "${apiToken}"`)).toEqual(secret);
+});
+
+test("a cancelled turn writes nothing", async () => {
+  const cancelled = new AbortController();
+  const { at, write } = openHost({
+    async authorize() {
+      cancelled.abort();
+      return { allowed: true, writeAllowed: true, safeguardPatterns: [] };
+    },
+  });
+  const writing = write("late.txt", "text", "missing", cancelled.signal);
+  await expect(writing).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
+  expect(readdirSync(at("app"))).not.toContain("late.txt");
+});

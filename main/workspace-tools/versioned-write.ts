@@ -1,0 +1,200 @@
+import { randomUUID } from "node:crypto";
+import { lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import {
+  HOST_PATH_STYLE,
+  lexicalInside,
+  writesAvoidProtectedRoots,
+} from "../../base/path-containment";
+import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
+import { canonicalizeRoots } from "../../base/workspace-roots";
+import type { ToolPayload } from "../../common/tool-descriptor";
+import { inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
+import { isInside, isMissing, pathKey } from "../projects/root-jail";
+import { classifyMaterial } from "../security/protected-material";
+import { isInGitFolder } from "./changing-tool";
+import { contentVersion, hasLongLine } from "./file-content";
+import { moveWithoutOverwrite } from "./move-without-overwrite";
+
+/** What the turn may do at this moment. */
+export interface WorkspaceAuthorization {
+  allowed: boolean;
+  writeAllowed: boolean;
+  safeguardPatterns: string[];
+}
+
+export interface VersionedWrite {
+  /** Below a writable root; passed `isSafeWritePath`. */
+  path: string;
+  content: string;
+  /** Of the file that is to be replaced, or "missing". */
+  expected_sha256: string;
+}
+
+export interface WritePlaces {
+  writableRoots: readonly string[];
+  /** May lie within the writable ones. */
+  readOnlyRoots: readonly string[];
+  authorize(): Promise<WorkspaceAuthorization>;
+}
+
+export const MAX_FILE_BYTES = 256 * 1024;
+
+const MISSING = "missing";
+
+/** Names that every system takes, so that a project can be checked out everywhere. */
+export function isSafeWritePath(path: string): boolean {
+  return path.split("/").every(
+    (name) =>
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: no file is to be named with them.
+      !/[\\<>:"|?*\u0000-\u001f\u007f]/.test(name) &&
+      !/^$|^\s|\s$|\.$/.test(name) &&
+      !/^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i.test(name),
+  );
+}
+
+/**
+ * Creates or replaces one file as a whole, when it still is as the agent has last read it. Throws
+ * only when the signal has fired.
+ */
+export async function writeWorkspaceFile(
+  request: VersionedWrite,
+  { writableRoots, readOnlyRoots, authorize }: WritePlaces,
+  signal?: AbortSignal,
+): Promise<ToolPayload> {
+  signal?.throwIfAborted();
+  const { path } = request;
+  const isAllowed = writesAvoidProtectedRoots(
+    [path],
+    writableRoots,
+    readOnlyRoots,
+    HOST_PATH_STYLE,
+  );
+  const target = isAllowed ? await resolveTarget(writableRoots, path) : undefined;
+  if (!target) return refusal("workspace write path is unavailable");
+  return inTurnFor(target.path, async () => {
+    signal?.throwIfAborted();
+    const { allowed, writeAllowed, safeguardPatterns } = await authorize();
+    signal?.throwIfAborted();
+    if (!allowed || !writeAllowed) return refusal("workspace write is not authorized");
+    return replace(request, target, safeguardPatterns, signal);
+  });
+}
+
+interface Target {
+  root: string;
+  /** Real but for its last piece. */
+  path: string;
+}
+
+async function replace(
+  { path, content, expected_sha256: expected }: VersionedWrite,
+  target: Target,
+  patterns: string[],
+  signal?: AbortSignal,
+): Promise<ToolPayload> {
+  const isProtected = (text: string) => classifyMaterial(path, text, patterns).protected;
+  if (isProtected(content)) return refusal("protected content cannot be written");
+  const current = await currentFile(target);
+  if (!current) return refusal("workspace write path is unavailable");
+  if (current.version !== expected.toLowerCase()) {
+    return refusal("workspace file changed; read it again before writing");
+  }
+  if (current.text !== undefined && isProtected(current.text)) {
+    return refusal("protected content cannot be replaced");
+  }
+  signal?.throwIfAborted();
+  try {
+    await writeAtOnce(target, content, current, signal);
+  } catch {
+    signal?.throwIfAborted();
+    return refusal("workspace file could not be written");
+  }
+  const bytes = Buffer.byteLength(content);
+  return { ok: true, path, bytes, sha256: contentVersion(content) };
+}
+
+/** In the first root that has the path's folder. */
+async function resolveTarget(roots: readonly string[], path: string): Promise<Target | undefined> {
+  for (const root of await canonicalizeRoots(roots)) {
+    const wanted = lexicalInside(root, path, HOST_PATH_STYLE);
+    const folder = await realpath(dirname(wanted)).catch(() => undefined);
+    if (folder === undefined || !isInside(root, folder)) continue;
+    const target = { root, path: join(folder, basename(wanted)) };
+    return isInGitFolder(relative(root, target.path)) ? undefined : target;
+  }
+  return undefined;
+}
+
+interface FileState {
+  version: string;
+  /** Left out for a missing file. */
+  text?: string;
+  mode?: number;
+}
+
+/** Nothing for what no agent could have read whole, or what is more than this one file. */
+async function currentFile({ root, path }: Target): Promise<FileState | undefined> {
+  try {
+    const stats = await lstat(path);
+    const isPlain = stats.isFile() && stats.nlink === 1 && stats.size <= MAX_FILE_BYTES;
+    if (!isPlain || !isInside(root, await realpath(path))) return undefined;
+    const bytes = await readFile(path, READ_PLAIN_FILE);
+    if (bytes.length !== stats.size || bytes.includes(0)) return undefined;
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    if (hasLongLine(text)) return undefined;
+    return { version: contentVersion(text), text, mode: stats.mode & 0o7777 };
+  } catch (error) {
+    return isMissing(error) ? { version: MISSING } : undefined;
+  }
+}
+
+/** Whoever changes the file until the last moment wins, and this fails. */
+async function writeAtOnce(
+  target: Target,
+  content: string,
+  expected: FileState,
+  signal?: AbortSignal,
+) {
+  const name = basename(target.path);
+  await inPinnedFolder(dirname(target.path), async (folder) => {
+    const temporary = join(folder, `.${name}.${process.pid}.${randomUUID()}.tmp`);
+    try {
+      const file = await open(temporary, "wx", 0o600);
+      try {
+        await file.writeFile(content);
+        if (expected.mode !== undefined) await file.chmod(expected.mode);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      signal?.throwIfAborted();
+      if ((await currentFile(target))?.version !== expected.version) throw new Error("Changed");
+      signal?.throwIfAborted();
+      const move = expected.version === MISSING ? moveWithoutOverwrite : rename;
+      await move(temporary, join(folder, name));
+    } finally {
+      await rm(temporary, { force: true }).catch(() => undefined);
+    }
+  });
+}
+
+const queues = new Map<string, { run: SerialQueue; users: number }>();
+
+/** One write at a time to each file, whichever conversation it comes from. */
+async function inTurnFor<T>(path: string, write: () => Promise<T>): Promise<T> {
+  const key = pathKey(path);
+  const queue = queues.get(key) ?? { run: createSerialQueue(), users: 0 };
+  queues.set(key, queue);
+  queue.users += 1;
+  try {
+    return await queue.run(write);
+  } finally {
+    queue.users -= 1;
+    if (queue.users === 0) queues.delete(key);
+  }
+}
+
+function refusal(error: string): ToolPayload {
+  return { ok: false, error };
+}
