@@ -98,6 +98,28 @@ test("a double click opens a file once, ready to be typed in", async () => {
   expect(await tabs()).toEqual(["a.txt, modified"]);
 });
 
+test("Caps Lock makes no other key of Ctrl+Shift+S and Ctrl+Shift+Z", async () => {
+  const { page, openFile, files, texts } = await openEditorStage({ "a.txt": "text" });
+  await openFile("a.txt");
+  await page.keyboard.type("new ");
+  await page.keyboard.press("Control+z");
+  for (const [key, keyCode] of [
+    ["z", 90],
+    ["s", 83],
+  ] as const) {
+    await page.evaluate(
+      (pressed) => {
+        const init = { ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true, ...pressed };
+        document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", init));
+      },
+      { key, keyCode },
+    );
+  }
+  expect(await texts()).toEqual(["new text"]);
+  await page.waitForTimeout(200);
+  expect(files["a.txt"]).toBe("text");
+});
+
 test("a file that is read late leaves the keyboard to whoever types or went elsewhere", async () => {
   const { page, disk, sent, openFile, tabs } = await openEditorStage({
     "a.txt": "a",

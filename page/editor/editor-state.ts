@@ -26,6 +26,7 @@ import {
   Compartment,
   EditorState,
   type Extension,
+  Prec,
   type StateCommand,
   type StateEffect,
 } from "@codemirror/state";
@@ -105,12 +106,15 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
     return step !== undefined && commands.stepInHistory(view, step);
   }
 
+  const capsLock = Prec.highest(EditorView.domEventHandlers({ keydown: withCapsLock }));
+
   return {
     editable({ current, identity }: DocumentSession, looks: EditorLooks): EditorState {
       return EditorState.create({
         doc: current.doc,
         extensions: [
           search({ literal: true }),
+          capsLock,
           ownKeys,
           coreSetup,
           linter(null),
@@ -137,6 +141,15 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
       });
     },
   };
+}
+
+/** With Caps Lock on, Ctrl+Shift+S comes with a small "s", and would be taken for Ctrl+S. */
+function withCapsLock(event: KeyboardEvent) {
+  const { key, shiftKey, ctrlKey, metaKey } = event;
+  if (shiftKey && (ctrlKey || metaKey) && /^[a-z]$/.test(key)) {
+    Object.defineProperty(event, "key", { value: key.toUpperCase() });
+  }
+  return false;
 }
 
 /** These come before the component's own, which have other meanings for some of them. */
