@@ -43,6 +43,22 @@ test("finds and replaces, and says where it is", async () => {
   expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
 });
 
+test("replaces thousands of matches in one line at once", async () => {
+  const count = 11_000;
+  const { page, openFile, files } = await openEditorStage({
+    "a.json": `${`{"some key": "and its value, which is long", "old": 1},`.repeat(count)}\n{"old": 2}`,
+  });
+  await openFile("a.json");
+  await page.keyboard.press("Control+h");
+  await page.keyboard.type("old");
+  await page.fill("#editor-replace-value", "new");
+  await page.click("#editor-find-replace-all");
+  expect(await page.innerText("#editor-find-status")).toBe("Replaced 11,001");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => files["a.json"]?.split('"new"').length).toBe(count + 2);
+});
+
 test("counts the whole words that it finds, as the language has them", async () => {
   const { page, openFile, texts } = await openEditorStage({ "a.css": "color color-x" });
   await openFile("a.css");

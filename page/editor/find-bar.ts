@@ -107,7 +107,13 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
     const wanted = sync();
     if (wanted.search === "") return showStatus("Enter text");
     const { count } = position(view, wanted);
-    if (count > 0) replaceAll(view);
+    if (count > 0) {
+      replaceAll({
+        state: view.state,
+        dispatch: ({ changes, ...rest }: { changes: Replacement[] }) =>
+          view.dispatch({ ...rest, changes: joinedInLines(view.state.doc, changes) }),
+      } as unknown as EditorView);
+    }
     showStatus(`Replaced ${count.toLocaleString()}`);
   }
 
@@ -189,6 +195,25 @@ function ratio(current: number, count: number) {
 interface Match {
   from: number;
   to: number;
+}
+
+interface Replacement extends Match {
+  insert: string;
+}
+
+/** Each change rebuilds its line, and a file may have all its matches in a single one. */
+function joinedInLines(doc: Text, changes: readonly Replacement[]): Replacement[] {
+  const joined: (Match & { inserts: string[] })[] = [];
+  let lineEnd = -1;
+  for (const { from, to, insert } of changes) {
+    const last = joined.at(-1);
+    if (last && from <= lineEnd) {
+      last.inserts.push(doc.sliceString(last.to, from), insert);
+      last.to = to;
+    } else joined.push({ from, to, inserts: [insert] });
+    if (to > lineEnd) lineEnd = doc.lineAt(to).to;
+  }
+  return joined.map(({ from, to, inserts }) => ({ from, to, insert: inserts.join("") }));
 }
 
 /** All matches in a text, kept while nothing changes: going through them one by one is quick. */
