@@ -16,6 +16,7 @@ import {
   signInCode,
 } from "./chatgpt-view";
 import { isProgramPath, selectCodexFile } from "./cli-discovery";
+import { greetCodex, listModels, readAccount, signInWithKey } from "./codex-account";
 import {
   appServerArgs,
   type CodexLogin,
@@ -29,14 +30,11 @@ import type { Params } from "./codex-protocol";
 import { mergeCodexRateLimits, parseCodexRateLimits } from "./codex-rate-limits";
 import {
   API_KEY_ACCOUNT,
-  accountFromRead,
   accountFromUpdate,
-  type CodexModel,
   chooseModel,
   EMPTY_ACCOUNT,
   loginTarget,
   type ModelPreferences,
-  parseModelPage,
 } from "./codex-records";
 import { type CodexServer, startCodexServer } from "./codex-server";
 import { type CodexTurnSettings, type CodexTurns, createCodexTurns } from "./codex-turns";
@@ -61,8 +59,6 @@ export interface ChatGptSessionInput extends Pick<CodexTurnSettings, "approveUnn
 export type ChatGptChange = "ready" | "signed-in" | "signed-out";
 
 export type ChatGptSession = ReturnType<typeof createChatGptSession>;
-
-const MAX_MODEL_PAGES = 8;
 
 /** The account with ChatGPT and the agent that works for it: one Codex, kept running. */
 export function createChatGptSession(input: ChatGptSessionInput) {
@@ -174,19 +170,13 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   }
 
   async function signedInAccount(server: CodexServer) {
-    await server.request("initialize", {
-      clientInfo: { name: "vantor_gpt", title: "Vantor", version: "0.1.0" },
-      capabilities: { experimentalApi: true },
-    });
-    server.notify("initialized", {});
-    if (!apiKey) return accountFromRead(await server.request("account/read", {}));
+    await greetCodex(server);
+    if (!apiKey) return readAccount(server);
     const key = apiKey.readKey();
     if (!key) throw new Error("The key is gone");
     try {
-      const credential = { type: "apiKey", apiKey: key.toString("utf8") };
-      await server.request("account/login/start", credential);
+      await signInWithKey(server, key);
     } finally {
-      key.fill(0);
       await removeCredential(home);
     }
     return API_KEY_ACCOUNT;
@@ -226,7 +216,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   async function finishSignIn(server: CodexServer) {
     state.pending = false;
     try {
-      const account = accountFromRead(await server.request("account/read", {}));
+      const account = await readAccount(server);
       if (codex?.server !== server) return;
       change({ account, notice: NO_NOTICE }, "signed-in");
       if (account.signedIn) void pullAccount(server);
@@ -250,20 +240,6 @@ export function createChatGptSession(input: ChatGptSessionInput) {
       // What is known stays.
     }
     if (isNewest()) change({});
-  }
-
-  async function listModels(server: CodexServer, isNewest: () => boolean) {
-    const models = new Map<string, CodexModel>();
-    let cursor: string | undefined;
-    for (let page = 0; page < MAX_MODEL_PAGES; page += 1) {
-      const from = { limit: 100, includeHidden: true, ...(cursor && { cursor }) };
-      const { models: found, next } = parseModelPage(await server.request("model/list", from));
-      if (!isNewest()) return undefined;
-      for (const model of found) if (!models.has(model.id)) models.set(model.id, model);
-      if (next === undefined || next === cursor) break;
-      cursor = next;
-    }
-    return [...models.values()];
   }
 
   async function signIn() {

@@ -61,7 +61,9 @@ export function loginTarget(result: unknown): LoginTarget | undefined {
   if (url) return { url, loginId };
   const page = httpsUrl(verificationUrl);
   const isCode = typeof userCode === "string" && /^[a-z0-9-]{4,16}$/i.test(userCode);
-  return type === "chatgptDeviceCode" && page && isCode ? { url: page, userCode, loginId } : undefined;
+  return type === "chatgptDeviceCode" && page && isCode
+    ? { url: page, userCode, loginId }
+    : undefined;
 }
 
 function httpsUrl(value: unknown): string | undefined {
