@@ -28,7 +28,7 @@ interface Waiting {
 
 /** In characters; an empty line costs something, too. */
 const MAX_NOISE = 32 * 1024 * 1024;
-const LINE_COST = 100;
+const LINE_COST = 500;
 
 /** Starts a server and speaks to it over its standard streams. */
 export function startStdioServer(
