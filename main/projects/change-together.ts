@@ -4,12 +4,17 @@ import { join } from "node:path";
 import { readTextIfPresent, writeAtomicFile } from "../../base/atomic-file";
 import { isPlainObject } from "../../common/checks";
 
+const RETRY_MS = 5000;
+
 /**
  * Changes several files of a folder or none of them. What they hold now is written to one more file
  * first, which goes when the change is complete: a start that finds it undoes what was half done.
  */
 export function createCommonChange(folder: string, names: readonly string[], undoName: string) {
   const undoPath = join(folder, undoName);
+  /** What the files held before a change that failed, until all of it is there again. */
+  let unfinished: Record<string, string | null> | undefined;
+  let retry: NodeJS.Timeout | undefined;
 
   /** By file name; null for a file that is not there. */
   async function contents(): Promise<Record<string, string | null>> {
@@ -18,8 +23,9 @@ export function createCommonChange(folder: string, names: readonly string[], und
     return Object.fromEntries(names.map((name, at) => [name, found[at] ?? null]));
   }
 
-  /** Synchronous, so that at a start nobody reads the files before. */
-  function restore(before: Record<string, unknown>) {
+  /** Synchronous, so that at a start nobody reads the files before. False when a file stays as it is. */
+  function restore(before: Record<string, unknown>): boolean {
+    let isComplete = true;
     for (const name of names) {
       const path = join(folder, name);
       const text = before[name];
@@ -31,21 +37,33 @@ export function createCommonChange(folder: string, names: readonly string[], und
           rmSync(path, { force: true });
         }
       } catch (error) {
+        isComplete = false;
         console.warn(`${path} could not be put back:`, error);
       }
     }
-    rmSync(undoPath, { force: true });
+    if (isComplete) rmSync(undoPath, { force: true });
+    return isComplete;
+  }
+
+  /** On a full disk it takes until there is room again, or until the next start. */
+  function finishUndo() {
+    clearTimeout(retry);
+    if (unfinished && restore(unfinished)) unfinished = undefined;
+    if (unfinished) retry = setTimeout(finishUndo, RETRY_MS).unref();
   }
 
   return {
     async change(task: () => Promise<void>): Promise<void> {
+      finishUndo();
+      if (unfinished) throw new Error("An earlier change is still to be undone");
       const before = await contents();
       await writeAtomicFile(undoPath, JSON.stringify(before), { soleWriter: true });
       try {
         await task();
         await rm(undoPath);
       } catch (error) {
-        restore(before);
+        unfinished = before;
+        finishUndo();
         throw error;
       }
     },
