@@ -168,13 +168,13 @@ async function isOwnFile(path: string): Promise<boolean> {
 
 async function readManifest(folder: string): Promise<AttachmentManifest | "invalid" | undefined> {
   const path = join(folder, MANIFEST);
-  const entry = await lstat(path).catch(() => undefined);
-  if (!entry) return undefined;
   try {
+    const entry = await lstat(path);
     const value: unknown = entry.isFile() && JSON.parse((await readTextIfPresent(path)) ?? "");
     return parseManifest(value) ?? "invalid";
-  } catch {
-    return "invalid";
+  } catch (error) {
+    // One that only can't be read now must not be replaced by an empty one.
+    return (error as NodeJS.ErrnoException).code === "ENOENT" ? undefined : "invalid";
   }
 }
 

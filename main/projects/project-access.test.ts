@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ProjectAccessChoice, ProjectAccessPrompt } from "../../common/project-access";
@@ -160,4 +160,17 @@ test("reads a store of another version as empty and leaves it until the next sav
     version: 1,
     grants: [{ read: true }],
   });
+});
+
+test("one failed read forgets no grant", async () => {
+  const folder = temporaryFolder();
+  await setUp(folder).ask("always-allow");
+  const { ask, file, isAuthorized } = setUp(folder);
+  renameSync(file, `${file}.kept`);
+  mkdirSync(file);
+  expect(await isAuthorized(request, "read")).toBe(false);
+  rmdirSync(file);
+  renameSync(`${file}.kept`, file);
+  await ask("always-allow", { ...request, projectId: "q" });
+  expect(await isAuthorized(request, "read")).toBe(true);
 });

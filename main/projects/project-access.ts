@@ -79,12 +79,17 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   const revokes = new Map<string, number>();
 
   /** Held in memory from the first look on, so that a revoke counts even when it can't be saved. */
-  function grantsById() {
+  async function grantsById() {
     loading ??= store
       .load()
-      .catch(() => [])
       .then((grants) => new Map(grants.map((grant) => [grant.projectId, grant])));
-    return loading;
+    try {
+      return await loading;
+    } catch (error) {
+      // Taken for none, the next save would forget them all.
+      loading = undefined;
+      throw error;
+    }
   }
 
   async function setGrant(projectId: string, grant: ProjectAccessGrant | undefined) {
@@ -95,7 +100,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   }
 
   async function isAlwaysAllowed(projectId: string, path: string, capability: ProjectCapability) {
-    const grant = (await grantsById()).get(projectId);
+    const grants = await grantsById().catch(() => undefined);
+    const grant = grants?.get(projectId);
     return grant?.projectPath === path && grant[capability];
   }
 
@@ -176,10 +182,13 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
       (access) =>
         access.projectId === projectId && (!capability || access.capability === capability),
     );
+    // The running turns stop all the same: they must not go on because the store can't be written.
+    await Promise.all([takeBack(projectId, capability), input.onRevoke(projectId, capability)]);
+  }
+
+  async function takeBack(projectId: string, capability?: ProjectCapability) {
     const known = (await grantsById()).get(projectId);
-    // The running turns stop first: they must not go on because the store can't be written.
-    const saved = known && setGrant(projectId, capability && { ...known, [capability]: false });
-    await Promise.all([saved, input.onRevoke(projectId, capability)]);
+    if (known) await setGrant(projectId, capability && { ...known, [capability]: false });
   }
 
   async function status({ id, name, path }: ProjectAccessTarget): Promise<ProjectAccessStatus> {
