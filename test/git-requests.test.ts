@@ -206,3 +206,27 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
 });
 
 declare const session: { commit(): Promise<unknown> };
+
+test("goes on from the keyboard where a row was, and folds no section with its buttons", async () => {
+  let tree = treeOf(changed("a.txt"), changed("b.txt"));
+  const stage = await openGitStage({
+    [STATUS]: () => tree,
+    "vantor:git:index-mutate": () => {
+      tree = treeOf(changed("b.txt"), changed("a.txt", "M."));
+      return { status: "changed", message: "Staged change." };
+    },
+  });
+  const { page, paths } = stage;
+  await page.focus('[aria-label="Stage a.txt"]');
+  await page.keyboard.press("Enter");
+  await expect.poll(() => paths("#git-staged")).toEqual(["a.txt"]);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toMatch("b.txt");
+
+  tree = treeOf();
+  await stage.refresh();
+  await expect.poll(() => page.isDisabled("#git-stage-all")).toBe(true);
+  await page.click("#git-stage-all", { force: true });
+  expect(await page.locator(".git-section[open]").count()).toBe(3);
+});

@@ -137,6 +137,8 @@ export function listedPaths(result: CommandResult): string[] | undefined {
  * way must not lead out of the project.
  */
 export async function jailGitPath(root: string, relativePath: string): Promise<string> {
+  // Its name has bytes that are no text, and git would look for another file.
+  if (relativePath.includes("\uFFFD")) throw new Error("Rejected path");
   const path = lexicalInside(root, relativePath, HOST_PATH_STYLE);
   const api = pathApi(HOST_PATH_STYLE);
   const normalized = api.relative(root, path);

@@ -61,9 +61,9 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     ...{ isRefreshing: false, isChanging: false, error: "", progress: "", notices: {} },
   };
   /** The status that is being read. Files that change meanwhile ask for one more after it. */
-  let reading: { projectId: string; isOutdated: boolean } | undefined;
-  /** The project whose marks the file tree shows. */
-  let markedId: string | null = null;
+  let reading: { isOutdated: boolean } | undefined;
+  /** The project that was looked at last. */
+  let currentId: string | null = null;
   let stagedCount = 0;
 
   const ask: AskGitApproval = createGitApproval(parts.approval);
@@ -108,34 +108,24 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   /** With `isAsked` the user waits for it. */
   async function refresh(isAsked = false): Promise<void> {
     const id = projectId();
-    if (id === null) {
-      reading = undefined;
-      return update({ shown: undefined, isRefreshing: false, error: "", progress: "" });
-    }
-    if (reading?.projectId === id && !isAsked) {
+    if (id !== currentId) showOther(id);
+    if (id === null) return;
+    if (reading && !isAsked) {
       reading.isOutdated = true;
       return;
     }
-    const isNew = state.shown?.projectId !== id;
-    if (state.notices.projectId !== id) reviews.clearNotices();
-    if (markedId !== id) {
-      markedId = id;
-      hooks.onStatus(id, null, null);
-    }
-    const own = { projectId: id, isOutdated: false };
+    const own = { isOutdated: false };
     reading = own;
-    update({
-      error: "",
-      ...(isNew && { shown: undefined, progress: "" }),
-      isRefreshing: isAsked || state.isRefreshing,
-    });
+    // What the user was told stays while only files change.
+    update(isAsked ? { error: "", isRefreshing: true } : {});
     try {
       const status = await vantor.git.status({ projectId: id });
-      if (reading !== own || projectId() !== id) return;
+      if (reading !== own) return;
       tellFiles(id, status);
-      update({ shown: { projectId: id, status } });
+      // An error that stood in place of a status is over.
+      update({ shown: { projectId: id, status }, ...(!state.shown && { error: "" }) });
     } catch (failure) {
-      if (reading !== own || projectId() !== id) return;
+      if (reading !== own) return;
       const error = gitProductMessage(failure, "status");
       // One that the user has cancelled leaves what was known.
       if (error === "") return;
@@ -148,6 +138,15 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
         if (own.isOutdated) await refresh();
       }
     }
+  }
+
+  function showOther(id: string | null) {
+    const markedId = id ?? currentId;
+    if (markedId !== null) hooks.onStatus(markedId, null, null);
+    currentId = id;
+    reading = undefined;
+    reviews.clearNotices();
+    update({ shown: undefined, isRefreshing: false, error: "", progress: "" });
   }
 
   function tellFiles(id: string, status: GitStatusResult) {
@@ -218,18 +217,19 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   }
 
   function shownTree() {
-    const status = state.shown?.projectId === projectId() ? state.shown?.status : undefined;
+    const status = state.shown?.status;
     return status?.available && status.repository ? status : undefined;
   }
 
   function statusText(counts: Record<"changes" | "staged" | "conflicts", number>) {
-    const isFirst = reading !== undefined && state.shown === undefined;
+    const isFirst = reading !== undefined && !state.shown && state.error === "";
     if (state.isRefreshing || isFirst) return "Refreshing…";
     const { changes, staged, conflicts } = counts;
     if (shownTree()) return `${changes} changes · ${staged} staged · ${conflicts} conflicts`;
-    const status = state.shown?.projectId === projectId() ? state.shown?.status : undefined;
-    if (!status) return "";
-    return status.available ? "This folder is not a Git repository" : "Git is unavailable";
+    if (!state.shown) return "";
+    return state.shown.status.available
+      ? "This folder is not a Git repository"
+      : "Git is unavailable";
   }
 
   function noteText() {
