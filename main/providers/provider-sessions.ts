@@ -1,25 +1,10 @@
 import type { Lazy } from "../../base/lazy";
 import type { TurnOutcome } from "../../common/conversations";
-import type { ClaudeApiConnection } from "../../common/provider-snapshots";
 import type { ProviderAdapter, ProviderTurn } from "../agent/provider-adapter";
 import type { ClaudeAccountSession, CursorAccountSession } from "./acp-sessions";
 import type { ChatGptSession } from "./chatgpt-session";
+import type { ClaudeApiSession } from "./claude-api";
 import type { OpenAiApiSession } from "./openai-api";
-
-export interface ClaudeApiSession {
-  view(): ClaudeApiConnection;
-  setSelected(selected: boolean): void;
-  setPreferences(preferences: { enabled: Record<string, boolean>; selected: string | null }): void;
-  /** Loads the models when there is a key and none are loaded. */
-  status(): Promise<ClaudeApiConnection>;
-  /** Checks and keeps the key in `payload`, `{ key }`; a bad one becomes the view's notice. */
-  connect(payload: unknown): Promise<ClaudeApiConnection>;
-  /** Forgets the key. */
-  disconnect(): Promise<ClaudeApiConnection>;
-  sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
-  release(conversationId: string): void;
-  stop(): void;
-}
 
 /** The one session of each provider, in the order of the page. */
 export interface ProviderSessions {

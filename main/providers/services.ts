@@ -3,18 +3,12 @@ import { VANTORMETER_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentHostInputs } from "../agent/agent-host-inputs";
 import { appFolder, resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";
-import { absentSession } from "./absent-session";
 import { createAcpServices } from "./acp-services";
+import { createClaudeApiSession } from "./claude-api";
 import { createCodexServices } from "./codex-services";
 import { createProviderActions } from "./provider-actions";
 import { createProviderSelection, type ProviderSelection } from "./provider-selection";
-import {
-  adapterOf,
-  type ClaudeApiSession,
-  lazyAdapter,
-  type ProviderSessions,
-  providerStates,
-} from "./provider-sessions";
+import { adapterOf, lazyAdapter, type ProviderSessions, providerStates } from "./provider-sessions";
 import { createToolInventoryService, type ToolInventory } from "./tool-inventory";
 import { createVantormeterSession } from "./usage-meter";
 
@@ -33,11 +27,13 @@ export function createProviderServices(
   const { agentHostParts, agentProviders, desktop, settings, statusStripSources } = ready;
   const { broadcast, userDataRoot } = ready;
 
-  // Each provider's real session takes the place of the absent one.
   const { requireChatGpt, requireOpenAiApi } = createCodexServices(ready, later);
   const { requireClaudeAccount, requireCursorAccount } = createAcpServices(ready, later);
-  const requireClaudeApi: Lazy<ClaudeApiSession> = lazy(() =>
-    absentSession("claude-api", { models: [], selectedModel: null }),
+  const requireClaudeApi = lazy(() =>
+    createClaudeApiSession({
+      keyring: later().requireKeyring(),
+      onStatus: (view) => later().providerSelection.publish(view),
+    }),
   );
   const providerSessions: ProviderSessions = {
     "openai-chatgpt": requireChatGpt,
