@@ -126,3 +126,34 @@ test("a sign-in that fails can be tried again, and meanwhile nothing else begins
     "provider-claude-account-toggle",
   );
 });
+
+test("a click counts while the page still reads how the providers stand", async () => {
+  let answer = () => {};
+  const read = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const { page, show } = await openProviders({
+    answers: {
+      "vantor:agent:status": () => ({ provider: "unavailable" }),
+      "vantor:chatgpt:status": () => VIEWS["openai-chatgpt"],
+      "vantor:openai-api:status": () => VIEWS["openai-api"],
+      "vantor:claude-account:status": () => VIEWS.claude,
+      "vantor:claude-api:status": () => read.then(() => VIEWS["claude-api"]),
+      "vantor:cursor-account:status": () => VIEWS.cursor,
+      "vantor:chatgpt:signIn": () => ({
+        ...VIEWS["openai-chatgpt"],
+        pending: true,
+        detail: "Go on",
+      }),
+    },
+  });
+  await show("openai-chatgpt");
+  await page.click("#providers-refresh");
+  await page.click(`${FIRST}-toggle`);
+  await page.click(`${FIRST}-sign-in`);
+  const detail = () => page.textContent(`${FIRST}-detail`);
+  await expect.poll(detail).toBe("Go on");
+  answer();
+  await expect.poll(() => page.isEnabled("#providers-refresh")).toBe(true);
+  expect(await detail()).toBe("Go on");
+});

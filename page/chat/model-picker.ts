@@ -75,7 +75,16 @@ function fill(
   none: string,
 ) {
   const options = choices.length > 0 ? choices : [{ id: "", label: none }];
-  select.replaceChildren(...options.map(({ id, label }) => el("option", { value: id }, label)));
+  // Providers tell their state often: the list may be open.
+  const isSame =
+    select.length === options.length &&
+    options.every(({ id, label }, at) => {
+      const shown = select.options[at];
+      return shown?.value === id && shown.text === label;
+    });
+  if (!isSame) {
+    select.replaceChildren(...options.map(({ id, label }) => el("option", { value: id }, label)));
+  }
   const isOffered = options.some(({ id }) => id === selected);
   select.value = (isOffered ? selected : options[0]?.id) ?? "";
 }

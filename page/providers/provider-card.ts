@@ -10,8 +10,8 @@ export type ProviderView = ProviderConnections[ProviderId];
 
 /** What a card reaches of its page. */
 export interface CardHooks {
-  /** One action of the whole page at a time. */
-  oneAtATime: OneAtATime;
+  /** Runs an action, unless another one of the page runs. */
+  act: OneAtATime;
   onPainted(view: ProviderView): void;
   /** A provider may take turns now, or no longer. */
   onProviderReady(): void;
@@ -78,7 +78,7 @@ export function createProviderCard<View extends ProviderView>(
     onPress(suffix: string, request: () => Promise<unknown>) {
       const pressed = button(suffix);
       pressed.addEventListener("click", () =>
-        hooks.oneAtATime(async () => {
+        hooks.act(async () => {
           pressed.disabled = true;
           try {
             const view = await request();

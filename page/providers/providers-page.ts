@@ -1,6 +1,7 @@
 import type { AgentStatus } from "../../common/agent-status";
 import type { ProviderId } from "../../common/settings";
 import { elements } from "../shell/elements";
+import { createLatestRequest } from "../shell/latest-request";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { mountClaudeApiCard, mountOpenAiApiCard } from "./api-key-cards";
 import { mountChatGptCard } from "./chatgpt-card";
@@ -37,9 +38,22 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
   const showDefault = mountDefaultProvider(applyDefault);
   const openKeyDialog = mountKeyDialog(onProviderReady);
 
+  const oneAtATime = createOneAtATime();
+  const latest = createLatestRequest();
+  let isActing = false;
+
+  /** An action needn't wait for a refresh: what that one has read is out of date then. */
+  const act = (action: () => Promise<unknown>) =>
+    oneAtATime(async () => {
+      isActing = true;
+      void latest(Promise.resolve(), () => undefined);
+      await action().finally(() => {
+        isActing = false;
+      });
+    });
+
   const hooks: CardHooks = {
-    onProviderReady,
-    oneAtATime: createOneAtATime(),
+    ...{ onProviderReady, act },
     onPainted(view) {
       snapshots = { ...snapshots, [view.id]: view };
       showDefault(snapshots, claudeModel);
@@ -77,20 +91,21 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
     });
   }
 
-  const refresh = () =>
-    hooks.oneAtATime(async () => {
-      refreshButton.disabled = true;
-      try {
-        const reading = Promise.all(cards.map(({ read }) => read()));
-        const [{ provider }, views] = await Promise.all([agent.status(), reading]);
+  async function refresh() {
+    if (isActing) return;
+    refreshButton.disabled = true;
+    const views = Promise.all(cards.map(({ read }) => read()));
+    try {
+      await latest(Promise.all([agent.status(), views]), ([{ provider }, answers]) => {
         status.textContent = READINESS[provider];
-        for (const [index, { card }] of cards.entries()) card.paint(views[index]);
+        for (const [index, { card }] of cards.entries()) card.paint(answers[index]);
         onProviderReady();
-      } catch {
-        status.textContent = STATUS_UNREADABLE;
-      }
-      refreshButton.disabled = false;
-    });
+      });
+    } catch {
+      status.textContent = STATUS_UNREADABLE;
+    }
+    refreshButton.disabled = false;
+  }
 
   async function applyDefault(defaultProvider: ProviderId) {
     try {

@@ -4,7 +4,6 @@ import { mountInstalledTools } from "../providers/installed-tools";
 import { mountProviders } from "../providers/providers-page";
 import { mountVantormeter } from "../providers/usage-meter-card";
 import { createLatestRequest } from "../shell/latest-request";
-import { findElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -33,13 +32,15 @@ export function wireProviders(panels: Panels, _workspace: Workspace): void {
       });
     },
   });
-  panels.providers = providers;
+  const installedTools = mountInstalledTools();
   mountVantormeter();
   void providers.loadPath();
-
-  const installedTools = mountInstalledTools();
-  findElement("button[data-settings=advanced]")?.addEventListener(
-    "click",
-    () => void installedTools.refresh(false),
-  );
+  panels.providers = {
+    refresh: providers.refresh,
+    /** Whoever opens the advanced settings sees the paths and the tools as they are now. */
+    loadPath() {
+      void providers.loadPath();
+      void installedTools.refresh(false);
+    },
+  };
 }
