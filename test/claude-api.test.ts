@@ -1,0 +1,68 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { startApp } from "./app";
+import { type ApiRequest, startAnthropicApi } from "./fakes/anthropic-api";
+
+const KEY = ["sk-ant", "made-up-key-1234"].join("-");
+
+/** The fields of the newest tool's answer. */
+function lastResult({ body }: ApiRequest) {
+  return JSON.parse(body.messages.at(-1).content[0].content);
+}
+
+const use = (name: string, input: object) => ({
+  body: { content: [{ type: "tool_use", id: name, name, input }], stop_reason: "tool_use" },
+});
+
+test("with an API key Claude reads and changes a project through Vantor's own tools", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
+  const project = join(home, "app");
+  const data = join(home, "Vantor Dev");
+  for (const folder of [project, data]) mkdirSync(folder);
+  writeFileSync(join(project, "notes.txt"), "one\n");
+  const id = "aaaaaaaa-0000-4000-8000-000000000000";
+  const roots = [{ id, path: project, visible: true }];
+  writeFileSync(join(data, "projects.json"), JSON.stringify({ roots }));
+  const grants = [{ projectId: id, projectPath: project, read: true, write: true }];
+  writeFileSync(join(data, "project_access.json"), JSON.stringify({ version: 1, grants }));
+  const settings = { theme: "dark", window: null, defaultProvider: "claude-api" };
+  writeFileSync(join(data, "settings.json"), JSON.stringify(settings));
+
+  const steps = [
+    () => use("workspace_search", { query: "one" }),
+    () => use("workspace_read_file", { path: "notes.txt" }),
+    (request: ApiRequest) =>
+      use("workspace_write_file", {
+        ...{ path: "notes.txt", content: "two\n" },
+        expected_sha256: lastResult(request).sha256,
+      }),
+    (request: ApiRequest) => {
+      const text = `Saved ${lastResult(request).bytes} bytes.`;
+      return { body: { content: [{ type: "text", text }] } };
+    },
+  ];
+  const models = { body: { data: [{ id: "claude-new", display_name: "Claude New" }] } };
+  const { address, requests } = await startAnthropicApi((request) =>
+    request.url.startsWith("/v1/models") ? models : (steps.shift()?.(request) ?? models),
+  );
+  const app = await startApp({ home, env: { VANTOR_ANTHROPIC_ADDRESS: address } });
+  onTestFinished(app.stop);
+  const { page } = app;
+  await page.evaluate(async (key) => {
+    await vantor.keyring.create({ passphrase: "a long passphrase" });
+    await vantor.agent.claudeApiConnect({ key });
+  }, KEY);
+  await expect.poll(() => page.inputValue("#agent-model")).toBe("claude-new");
+
+  await page.selectOption("#agent-mode", "execute");
+  await page.fill("#agent-prompt", "Count on");
+  await page.press("#agent-prompt", "Enter");
+  await expect.poll(() => page.innerText("#agent-thread")).toMatch(/Saved 4 bytes|Failed/);
+  expect(readFileSync(join(project, "notes.txt"), "utf8")).toBe("two\n");
+  const searched = requests.find(({ body }) => body?.messages?.length === 3);
+  expect(lastResult(searched as ApiRequest)).toMatchObject({ count: 1, redacted: false });
+  expect(app.output()).not.toContain(KEY);
+});
