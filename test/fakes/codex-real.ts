@@ -5,7 +5,7 @@ import { onTestFinished, test, vi } from "vitest";
 import type { AgentHostInputs } from "../../main/agent/agent-host-inputs";
 import { createChatGptSession } from "../../main/providers/chatgpt-session";
 import { createOpenAiApiSession } from "../../main/providers/openai-api";
-import { adapterOf } from "../../main/providers/provider-sessions";
+import { adapterOf } from "../../main/providers/provider-adapters";
 import { createKeyring } from "../../main/security/keyring";
 import { openAgentHost } from "../agent-host-stage";
 import {
@@ -19,6 +19,25 @@ const agents = process.env.VANTOR_REAL_AGENTS ?? "";
 
 /** With the real Codex, in the folder of installed agents that `VANTOR_REAL_AGENTS` names. */
 export const codexTest = test.skipIf(!agents);
+
+/** The real Codex as a program that asks the services at this address in place of OpenAI's. */
+export function realCodexProgram(folder: string, address: string): string {
+  const program = join(folder, "codex");
+  const settings = {
+    openai_base_url: `${address}/v1`,
+    chatgpt_base_url: `${address}/backend-api`,
+  };
+  const options = Object.entries(settings).map(([key, value]) => `-c '${key}="${value}"'`);
+  const codex = join(agents, "node_modules", ".bin", "codex");
+  writeFileSync(
+    program,
+    `#!/bin/sh
+exec '${codex}' ${options.join(" ")} -c features.enable_request_compression=false "$@"
+`,
+  );
+  chmodSync(program, 0o755);
+  return program;
+}
 
 type Answer = (request: ModelRequest) => ModelItem[] | "hang" | Promise<ModelItem[]>;
 
@@ -47,21 +66,7 @@ export async function openRealCodex(
   execFileSync("git", ["init", "--quiet"], { cwd: project });
   writeFileSync(join(project, "a.txt"), "one\n");
 
-  const program = join(folder, "codex");
-  const settings = {
-    openai_base_url: `${api.address}/v1`,
-    chatgpt_base_url: `${api.address}/backend-api`,
-  };
-  const options = Object.entries(settings).map(([key, value]) => `-c '${key}="${value}"'`);
-  const codex = join(agents, "node_modules", ".bin", "codex");
-  writeFileSync(
-    program,
-    `#!/bin/sh
-exec '${codex}' ${options.join(" ")} -c features.enable_request_compression=false "$@"
-`,
-  );
-  chmodSync(program, 0o755);
-
+  const program = realCodexProgram(folder, api.address);
   const common = {
     ...{ userDataRoot, codexPath: () => program, onStatus: () => undefined },
     approveUnnamedChange: async () => false,
