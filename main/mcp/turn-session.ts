@@ -76,10 +76,10 @@ export function createTurnSessions(input: TurnSessionsInput) {
     }
 
     const attachments = await attachServers(eligible, {
-      ...input.attach,
-      vaultUnlocked,
+      ...{ ...input.attach, vaultUnlocked },
       onSlow: (names) => turn.onPhase(`Waiting for MCP servers: ${names.join(", ")}`),
     });
+    turn.onPhase("Working");
     try {
       const current = await input.mergeTools(discoveriesOf(attachments));
       input.onAttached?.(attachments, current);

@@ -143,6 +143,18 @@ test("renews a token once for all who need it", async () => {
   ]);
 });
 
+test("tells a service that nobody waits for its answer any more", async () => {
+  service.state.tools = [{ name: "hang", answer: () => new Promise(() => undefined) }];
+  await signIn();
+  const turn = await startTurnWith("issues");
+  const answer = callTool(await connect(turn), "issues", "hang").catch(() => "gone");
+  await stage.decide(true);
+  await vi.waitUntil(() => service.seen.includes("tools/call"), { timeout: 20_000 });
+  turn.stop();
+  expect(await answer).toBe("gone");
+  await vi.waitUntil(() => service.seen.includes("notifications/cancelled"), { timeout: 20_000 });
+});
+
 test("takes a pasted token that the service knows, and no other", async () => {
   const { id } = await ask("vantor:mcp:catalog-save", chosen);
   const refused = ask("vantor:mcp:validate", { id, token: "wrong" });

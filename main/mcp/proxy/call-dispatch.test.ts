@@ -110,36 +110,36 @@ test("a Read that asks for more than it should is asked for each time", async ()
   expect(asked).toMatchObject([{ action: "mcp.unknown", perCall: true }]);
 });
 
-test.each<[string, Partial<DispatchInput>, typeof DECISIONS, Partial<McpConnectionRecord>, string]>(
+type Case = [
+  tool: string,
+  input: Partial<DispatchInput>,
+  decisions: typeof DECISIONS,
+  record: Partial<McpConnectionRecord>,
+  answer: string,
+  notices: 0 | 1,
+];
+
+test.each<Case>([
+  ["save_issue", { mode: "plan" }, {}, {}, "only runs in Execute mode", 1],
+  ["list_issues", { mode: "ask" }, {}, {}, '"Automatically allow verified read tools"', 1],
+  ["save_issue", {}, { "mcp.write": "block" }, {}, "Your organization's Vantor policy blocks", 1],
+  ["get_issue", {}, { "mcp.external": "block" }, {}, "Your organization's Vantor policy blocks", 1],
   [
-    ["save_issue", { mode: "plan" }, {}, {}, "only runs in Execute mode", 1],
-    ["list_issues", { mode: "ask" }, {}, {}, '"Automatically allow verified read tools"', 1],
-    ["save_issue", {}, { "mcp.write": "block" }, {}, "Your organization's Vantor policy blocks", 1],
-    [
-      "get_issue",
-      {},
-      { "mcp.external": "block" },
-      {},
-      "Your organization's Vantor policy blocks",
-      1,
-    ],
-    [
-      "save_issue",
-      {},
-      {},
-      {
-        policyOverrides: { read: "inherit", write: "block", delete: "inherit", unknown: "inherit" },
-      },
-      "This connection's policy blocks",
-      1,
-    ],
-    ["save_issue", {}, {}, { toolCatalog: [] }, "MCP tool was not run.", 0],
-    ["save_issue", {}, {}, { enabled: false }, "MCP tool was not run.", 0],
-    ["prepare_file_upload", {}, {}, {}, 'prepare_tool_name "prepare_file_upload"', 0],
-    ["find_issue", {}, {}, {}, "Related tools: get_issue, save_issue.", 0],
-    ["get_issue", { vaultUnlocked: () => false }, {}, {}, "Unlock your Keyring", 0],
+    "save_issue",
+    {},
+    {},
+    {
+      policyOverrides: { read: "inherit", write: "block", delete: "inherit", unknown: "inherit" },
+    },
+    "This connection's policy blocks",
+    1,
   ],
-)("%s is refused with %o %o %o", async (tool, input, decisions, record, text, told) => {
+  ["save_issue", {}, {}, { toolCatalog: [] }, "MCP tool was not run.", 0],
+  ["save_issue", {}, {}, { enabled: false }, "MCP tool was not run.", 0],
+  ["prepare_file_upload", {}, {}, {}, 'prepare_tool_name "prepare_file_upload"', 0],
+  ["find_issue", {}, {}, {}, "Related tools: get_issue, save_issue.", 0],
+  ["get_issue", { vaultUnlocked: () => false }, {}, {}, "Unlock your Keyring", 0],
+])("%s is refused with %o %o %o", async (tool, input, decisions, record, text, told) => {
   const { call, state, ran, notices } = open(input, decisions);
   state.record = linear(record);
   expect(await call(tool)).toContain(text);
