@@ -49,6 +49,10 @@ test("a change is seen, looked at, staged and committed", async () => {
   await expect.poll(() => texts(page, "#git-staged")).toEqual([]);
   expect(project.git("log", "--format=%s").trim().split("\n")).toEqual(["Say two", "Begin"]);
   expect(await page.inputValue("#git-commit-message")).toBe("");
+
+  // What is done in a terminal shows as well.
+  project.git("add", "-A");
+  await expect.poll(() => texts(page, "#git-staged")).toEqual(["new.txt"]);
 });
 
 test("flagged files are reviewed before they are staged, and not again when committed", async () => {

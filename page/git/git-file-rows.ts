@@ -98,6 +98,7 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
       next?.querySelector("button")?.focus();
     },
     setBusy(busy: boolean) {
+      if (busy === isBusy) return;
       isBusy = busy;
       for (const button of list.querySelectorAll<HTMLButtonElement>(".git-file-action")) {
         button.disabled = busy;

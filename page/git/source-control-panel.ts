@@ -64,7 +64,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   let reading: { isOutdated: boolean } | undefined;
   /** The project that was looked at last. */
   let currentId: string | null = null;
-  let stagedCount = 0;
+  let sections = gitStatusSections([]);
 
   const ask: AskGitApproval = createGitApproval(parts.approval);
   const projectId = () => state.selectedId ?? hooks.projectId();
@@ -72,6 +72,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     ...{ state, hooks, ask, projectId },
     update(change) {
       Object.assign(state, change);
+      if ("shown" in change) showFiles();
       paint();
     },
     isShown: (id) => id === projectId() && id === state.shown?.projectId,
@@ -179,7 +180,6 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   function paint() {
     const id = projectId();
     const tree = shownTree();
-    const sections = gitStatusSections(tree?.entries ?? []);
     const counts = {
       changes: sections.changes.length,
       staged: sections.staged.length,
@@ -199,10 +199,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     parts.commitStatus.textContent = state.progress;
     paintProjects(isBusy);
 
-    for (const section of ["changes", "staged", "conflicts"] as const) {
-      lists[section].setBusy(isBusy);
-      lists[section].show(sections[section]);
-    }
+    for (const list of Object.values(lists)) list.setBusy(isBusy);
     parts.changesLabel.textContent = `Changes (${counts.changes})`;
     parts.stagedLabel.textContent = `Staged (${counts.staged})`;
     parts.conflictsLabel.textContent = `Conflicts (${counts.conflicts})`;
@@ -210,10 +207,16 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     parts.stageAll.title = counts.changes > 0 ? "Stage All Changes" : "No changes to stage";
     parts.unstageAll.disabled = isBusy || counts.staged === 0;
     parts.unstageAll.title = counts.staged > 0 ? "Unstage All Changes" : "No staged changes";
-    stagedCount = counts.staged;
     paintCommit();
     paintNotices();
     keepFocus();
+  }
+
+  function showFiles() {
+    sections = gitStatusSections(shownTree()?.entries ?? []);
+    for (const section of ["changes", "staged", "conflicts"] as const) {
+      lists[section].show(sections[section]);
+    }
   }
 
   function shownTree() {
@@ -264,8 +267,10 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
 
   function paintCommit() {
     const { value: message } = parts.message;
-    const obstacle = commitObstacle({ hasRepository: Boolean(shownTree()), stagedCount, message });
-    parts.message.disabled = !shownTree();
+    const hasRepository = shownTree() !== undefined;
+    const stagedCount = sections.staged.length;
+    const obstacle = commitObstacle({ hasRepository, stagedCount, message });
+    parts.message.disabled = projectId() === null;
     parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
     parts.commit.title = obstacle || "Commit staged changes";
     parts.commitHint.textContent = obstacle || "Commit the staged changes.";
