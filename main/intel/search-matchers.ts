@@ -6,6 +6,10 @@ import type { TextQuery } from "./search-limits";
  * a few letters could otherwise keep the search busy for years.
  */
 export function compileLineMatcher(query: TextQuery): (line: string) => boolean {
+  if (query.regex && !query.wholeWord) {
+    const pattern = compile(query.query, query.matchCase);
+    return (line) => pattern.test(line);
+  }
   const placesIn = query.regex ? regexPlaces(query) : literalPlaces(query);
   return (line) => {
     for (const [start, end] of placesIn(line)) {
