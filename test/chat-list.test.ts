@@ -240,3 +240,17 @@ test("a mark stays beside its chat when the rows above grow", async () => {
     });
   expect(await middle(".chats-mark")).toBe(await middle(`[data-conversation-id="${c}"]`));
 });
+
+test("chats that can't be read are not taken for none, and come back", async () => {
+  const unreadable = () => {
+    throw new Error("EACCES: permission denied");
+  };
+  const { page, main, close } = await openChatStage({
+    answers: { "vantor:agent:history": unreadable },
+  });
+  await page.getByText("Your chats could not be read: EACCES: permission denied").waitFor();
+  main.history.conversations.push(stored(chatId("b")));
+  delete main.answers["vantor:agent:history"];
+  await page.getByRole("button", { name: "Chat b" }).waitFor();
+  await close();
+});

@@ -51,12 +51,15 @@ export const stored = (id: string, more: Partial<ConversationView> = {}): Conver
 export type ChatStage = Awaited<ReturnType<typeof openChatStage>>;
 
 /** The chat alone, on one open conversation. `main` is what the main process knows and answers. */
-export async function openChatStage(options: Pick<StageOptions, "size"> = {}) {
+export async function openChatStage({
+  answers: firstAnswers = {},
+  ...options
+}: Pick<StageOptions, "size" | "answers"> = {}) {
   const main = {
     status: status(chatId("a")),
     history: { activeId: null, conversations: [] } as ConversationHistory,
     attachments: [] as AttachmentChip[],
-    answers: {} as Record<string, (payload: never) => unknown>,
+    answers: { ...firstAnswers } as Record<string, (payload: never) => unknown>,
   };
   const standard: Record<string, () => unknown> = {
     "vantor:agent:status": () => main.status,

@@ -1,6 +1,7 @@
 import type { KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectSummary } from "../../common/projects";
 import { createFocusKeeper } from "../shell/keep-focus";
+import { userText } from "../shell/user-text";
 import { createActivityView } from "./activity-view";
 import { createAgentAnswers } from "./agent-answers";
 import { mountApprovals } from "./approval-cards";
@@ -29,6 +30,8 @@ import { createTranscript } from "./transcript";
 import { createTurnLife } from "./turn-life";
 import { createTurnSubmission } from "./turn-submission";
 import { createWorkspaceContext } from "./workspace-context";
+
+const HISTORY_RETRY_MS = 5000;
 
 export interface AgentPanelHooks {
   filePaths?: FilePathActions;
@@ -203,7 +206,20 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     redraw();
   }
 
-  history.reconcileHistory().then(turnLife.refreshStatus).catch(loseProvider);
+  /** Until the stored chats can be read, they are not taken for none. */
+  async function begin() {
+    try {
+      await history.reconcileHistory();
+      panel.historyProblem = "";
+    } catch (failure) {
+      panel.historyProblem = userText(failure);
+      setTimeout(begin, HISTORY_RETRY_MS);
+    }
+    await turnLife.refreshStatus().catch(loseProvider);
+    redraw();
+  }
+
+  void begin();
   void workspace.refresh();
   void readProviderName();
   redraw();

@@ -151,6 +151,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
   }
 
   function emptyText(query: string) {
+    if (panel.historyProblem) return `Your chats could not be read: ${panel.historyProblem}`;
     if (query !== "") return "No chats match that search.";
     return filter.hasSelection()
       ? "No chats for the selected projects."

@@ -91,6 +91,8 @@ export interface HeldTurn extends OutgoingMessage {
 
 export interface PanelState {
   chats: ChatState[];
+  /** Why the stored chats are not here; empty when they are. */
+  historyProblem: string;
   /** The one on show; none before the main process has told. */
   current: ChatState | null;
   /** Another chat is being opened: a message sent now could reach either of them. */
@@ -110,6 +112,7 @@ export interface PanelState {
 export function emptyPanel(): PanelState {
   return {
     chats: [],
+    historyProblem: "",
     current: null,
     opening: 0,
     provider: "unavailable",
