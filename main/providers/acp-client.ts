@@ -40,8 +40,13 @@ export interface AcpClientOptions {
   resumeSessions: boolean;
   /** The agent's own mode, in which it asks before it changes anything. */
   sessionMode?: string;
-  /** The agent's own settings for a session with such rights. */
-  sessionMeta?(permission: CursorPermission): object;
+  /** The tool servers as this agent takes them, and its own settings for the session. */
+  sessionSetup?(turn: Pick<AcpTurn, "mcpServers" | "permission">): SessionSetup;
+}
+
+export interface SessionSetup {
+  mcpServers: readonly McpServerSpec[];
+  _meta?: object;
 }
 
 export interface AcpTurn {
@@ -76,7 +81,7 @@ interface AcpSession {
   id: string;
   cwd: string;
   /** The tool servers and settings that it was opened with. */
-  setup: string;
+  setupKey: string;
   advertised: string[];
   /** The model that was last set; empty before the first. */
   model: string;
@@ -160,11 +165,11 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
   /** The session of the last turn, when it is in the same folder and has the same tool servers. */
   async function openSession(input: AcpTurn): Promise<AcpSession> {
     const { cwd, mcpServers } = input;
-    const meta = options.sessionMeta?.(input.permission);
-    const setup = JSON.stringify([mcpServers, meta]);
+    const setup = options.sessionSetup?.(input) ?? { mcpServers };
+    const setupKey = JSON.stringify(setup);
     const before = session;
     const isSameFolder = !before || before.cwd === cwd;
-    const isSame = isSameFolder && (!before || before.setup === setup);
+    const isSame = isSameFolder && (!before || before.setupKey === setupKey);
     if (before && isReady && isSame) return before;
 
     if (!isReady || !options.resumeSessions) await shakeHands();
@@ -173,22 +178,20 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     }
     const mayGoOn = options.resumeSessions ? isSameFolder : isSame;
     session = undefined;
-    session = await startSession(input, mayGoOn ? input.resumeId : null, setup, meta);
+    const { id, isNew, advertised } = await startSession(
+      cwd,
+      setup,
+      mayGoOn ? input.resumeId : null,
+    );
+    session = { id, isNew, advertised, cwd, setupKey, model: "" };
     const { sessionMode: modeId } = options;
     if (modeId) await request("session/set_mode", { sessionId: session.id, modeId });
     isReady = true;
     return session;
   }
 
-  async function startSession(
-    input: AcpTurn,
-    resumeId: string | null,
-    setup: string,
-    meta: object | undefined,
-  ): Promise<AcpSession> {
-    const { cwd } = input;
-    const mcpServers = input.mcpServers.map(serverForAgent);
-    const params = { cwd, mcpServers, ...(meta && { _meta: meta }) };
+  async function startSession(cwd: string, setup: SessionSetup, resumeId: string | null) {
+    const params = { cwd, ...setup, mcpServers: setup.mcpServers.map(serverForAgent) };
     const reopen = options.resumeSessions ? "session/resume" : "session/load";
     let reopened: unknown;
     if (resumeId !== null) {
@@ -196,14 +199,14 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
         reopened = await request(reopen, { ...params, sessionId: resumeId });
       } catch {
         // One that was cancelled early may never have been written down.
-        input.signal.throwIfAborted();
+        current?.input.signal.throwIfAborted();
       }
     }
     const isNew = reopened === undefined;
     const opened = fields(isNew ? await request("session/new", params) : reopened);
     const id = isNew || options.resumeSessions ? opened.sessionId || resumeId : resumeId;
     if (typeof id !== "string" || id === "") throw new Error(`${providerName} session/new failed.`);
-    return { id, cwd, setup, advertised: advertisedModels(opened), model: "", isNew };
+    return { id, isNew, advertised: advertisedModels(opened) };
   }
 
   async function shakeHands() {

@@ -122,12 +122,14 @@ test("keeps to one session of Claude Code, whatever becomes of its process", asy
 });
 
 test("gives Vantor's tools only to the adapter that keeps others out", async () => {
-  const server = (name: string) => ({ name, command: "none", args: [], env: {} });
+  const server = (name: string) => ({ name, command: "none", args: [], env: { TOKEN: "secret" } });
   const external = `vantor-external-${"0a".repeat(8)}`;
   const mcpServers = [server("vantor-workspace"), server(external)];
   const isolated = await open();
   await isolated.send("Go", { mcpServers });
-  expect(isolated.log()).toContain(`new vantor-workspace,${external}`);
+  // Other users can read what Claude Code is started with.
+  const names = ["vantor-workspace", external].map((name, at) => `${name}=\${VANTOR_TOOLS_${at}}`);
+  expect(isolated.log()).toContain(`new ${names}`);
 
   const other = await open({ version: "0.82.0" });
   await other.send("Go", { mcpServers });

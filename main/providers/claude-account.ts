@@ -157,17 +157,18 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
     });
   }
 
+  function stop() {
+    endSignIn();
+    turns.stop();
+  }
+
   return {
-    ...{ view, status, connect, disconnect },
+    ...{ view, status, connect, disconnect, stop },
     setSelected(selected) {
       state.selected = selected;
     },
     setOverride(path) {
       override = path;
-    },
-    stop() {
-      endSignIn();
-      turns.stop();
     },
     adapter: {
       active: () => state.selected,
@@ -178,7 +179,7 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
           : "Install Claude Code and ensure `claude` is on PATH.",
       sendTurn: turns.sendTurn,
       release: turns.release,
-      stop: turns.stop,
+      stop,
     },
   };
 }

@@ -3,8 +3,8 @@ import { dirname, join } from "node:path";
 import { joinedPath } from "../../base/executables";
 import { spawnInGroup } from "../../base/process-group";
 import { isPlainObject } from "../../common/checks";
-import type { CursorPermission } from "../agent/provider-permissions";
-import { openAcp } from "./acp-client";
+import type { McpServerSpec } from "../agent/provider-adapter";
+import { type AcpTurn, openAcp, type SessionSetup } from "./acp-client";
 import { driveAgent } from "./acp-lanes";
 import type { LineTransport } from "./line-transport";
 
@@ -21,9 +21,36 @@ const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [] };
 /** By itself the agent reads in its folder without asking, also with shell commands. */
 const ASK_BEFORE_READING = { permissions: { ask: ["Read", "Bash"] } };
 
-function sessionMeta({ safeguardEnabled }: CursorPermission) {
-  const settings = safeguardEnabled && { settings: ASK_BEFORE_READING };
-  return { claudeCode: { options: { ...CLAUDE_ACP_SESSION_META, ...settings } } };
+function sessionSetup({
+  mcpServers,
+  permission,
+}: Pick<AcpTurn, "mcpServers" | "permission">): SessionSetup {
+  const { servers, env } = withoutSecrets(mcpServers);
+  const settings = permission.safeguardEnabled && { settings: ASK_BEFORE_READING };
+  const options = { ...CLAUDE_ACP_SESSION_META, ...settings, env };
+  return { mcpServers: servers, _meta: { claudeCode: { options } } };
+}
+
+/**
+ * The adapter hands the servers to Claude Code on its command line, which every user of the machine
+ * can read. What is secret in them goes into its environment, and only the names to the servers.
+ */
+function withoutSecrets(mcpServers: readonly McpServerSpec[]) {
+  const env: Record<string, string> = {};
+  const named = (values: Record<string, string>) =>
+    Object.fromEntries(
+      Object.entries(values).map(([key, value]) => {
+        const name = `VANTOR_TOOLS_${Object.keys(env).length}`;
+        env[name] = value;
+        return [key, `\${${name}}`];
+      }),
+    );
+  const servers = mcpServers.map((server) =>
+    "type" in server
+      ? { ...server, headers: named(server.headers) }
+      : { ...server, env: named(server.env) },
+  );
+  return { servers, env };
 }
 
 /** How the program is started that translates between Claude Code and the Agent Client Protocol. */
@@ -118,7 +145,7 @@ export function openClaudeAcp(transport: LineTransport) {
     requireHttpMcpCapability: true,
     resumeSessions: true,
     sessionMode: "default",
-    sessionMeta,
+    sessionSetup,
   });
 }
 

@@ -192,8 +192,13 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     });
   }
 
+  function stop() {
+    endSignIn();
+    turns.stop();
+  }
+
   return {
-    ...{ view, status, connect, disconnect },
+    ...{ view, status, connect, disconnect, stop },
     setSelected(selected) {
       state.selected = selected;
     },
@@ -209,10 +214,6 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
       state.pathError = "That path is not a working Cursor Agent CLI";
       return publish();
     },
-    stop() {
-      endSignIn();
-      turns.stop();
-    },
     adapter: {
       active: () => state.selected,
       usable() {
@@ -223,7 +224,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
         launch ? "Sign in with Cursor in Settings." : "Cursor Agent CLI was not found.",
       sendTurn: turns.sendTurn,
       release: turns.release,
-      stop: turns.stop,
+      stop,
     },
   };
 }

@@ -10,7 +10,9 @@ const log = (...words) => appendFileSync(join(process.env.HOME, "log"), `${words
 log("start", process.env.CLAUDE_CODE_EFFORT_LEVEL ?? "");
 
 const { session } = methods.agent;
-const serverNames = ({ mcpServers = [] }) => mcpServers.map(({ name }) => name).join();
+/** With their environments as they came. */
+const serverNames = ({ mcpServers }) =>
+  mcpServers.map(({ name, env }) => [name, ...env.map(({ value }) => value)].join("=")).join();
 
 agent()
   .onRequest(methods.agent.initialize, () => ({
