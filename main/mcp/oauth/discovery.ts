@@ -1,5 +1,6 @@
 import { isString } from "../../../common/checks";
 import type { McpScopesResult } from "../../../common/mcp-connections";
+import { parseUrl } from "../../../common/url";
 import { isMcpScope } from "../connection-payloads";
 import { requireHttpsUrl } from "../endpoint-url";
 import { requireTokenEndpoint } from "./credential";
@@ -26,6 +27,9 @@ const MAX_SCOPES = 64;
 const isSecure = (value: unknown): value is string =>
   isString(value) && value.startsWith("https://");
 
+const isSameOrigin = (one: string, other: string) =>
+  parseUrl(one)?.origin === parseUrl(other)?.origin;
+
 export async function readProtectedResource(
   endpoint: string,
   web: WebClient,
@@ -41,7 +45,8 @@ export async function readProtectedResource(
     return {
       authorizationServers: servers.filter(isSecure),
       scopes: Array.isArray(scopes) ? scopes.filter(isMcpScope).slice(0, MAX_SCOPES) : [],
-      resource: isSecure(resource) ? resource : endpoint,
+      // A token for another service would be sent to this one.
+      resource: isSecure(resource) && isSameOrigin(resource, endpoint) ? resource : endpoint,
     };
   }
   throw new Error(NOT_FOUND);
