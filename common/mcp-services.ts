@@ -58,7 +58,7 @@ export const MCP_SERVICES: readonly McpCatalogService[] = [
   ]),
   service("atlassian", "Atlassian Rovo", ATLASSIAN_ENDPOINT, [
     ...ATLASSIAN_ACCOUNT,
-    ...agentInterface("jira", ["read", "write", "search", "delete"]),
+    ...agentInterface("jira", ["read", "write", "search", "delete", "manage"]),
     ...agentInterface("confluence", ["read", "write", "search"]),
     ...agentInterface("rovo", ["search"]),
     ...agentInterface("code", ["search"]),
