@@ -244,17 +244,16 @@ test("of two messages at the same moment one is turned away", async () => {
 
 test("a chat goes on as a new one when the user has chosen another provider", async () => {
   const { host, agent, settled } = await openAgentHost();
-  const seeded: unknown[] = [];
-  Object.assign(agent.providers.cursor ?? {}, {
-    seedHistory: (...history: unknown[]) => seeded.push(history),
-  });
   const { conversationId: before } = await host.send({ mode: "ask", text: "Hello" });
   await settled();
   agent.choose("cursor");
   const { conversationId: after } = await host.send({ mode: "ask", text: "Go on" });
   await settled();
   expect(after).not.toBe(before);
-  expect(seeded).toEqual([[after, [expect.anything(), { role: "assistant", text: "Done.\n" }]]]);
+  expect(agent.turns.at(-1)?.earlierTurns).toEqual([
+    expect.anything(),
+    { role: "assistant", text: "Done.\n" },
+  ]);
   const { activeId, conversations } = await host.history();
   expect(activeId).toBe(after);
   expect(conversations.map(({ providerId }) => providerId)).toEqual(["openai-chatgpt", "cursor"]);

@@ -43,6 +43,8 @@ export function createConversationLedger(userDataRoot: string) {
   let loading: Promise<void> | undefined;
   /** Lines of replies that are not yet in the ledger, by conversation. */
   const streamed = new Map<string, string[]>();
+  /** What was said before in chats that go on from others. Only their agents are told, until the end. */
+  const continued = new Map<string, SeedTurn[]>();
 
   async function ready(): Promise<void> {
     if (ledger) return;
@@ -86,6 +88,12 @@ export function createConversationLedger(userDataRoot: string) {
 
   const find = (id: string) => liveConversation(current(), id);
 
+  /** What was said in the chat, and in those that it continues. */
+  function spokenTurns(id: string, end?: number): SeedTurn[] {
+    const own = (find(id)?.turns ?? []).slice(0, end).filter(({ kind }) => !kind);
+    return [...(continued.get(id) ?? []), ...own.map(({ role, text }) => ({ role, text }))];
+  }
+
   return {
     /** Loads the ledger. The lookups that answer at once find nothing before that. */
     ready,
@@ -126,7 +134,10 @@ export function createConversationLedger(userDataRoot: string) {
     noteOutcome: (id: string, outcome: TurnOutcome, detail = "") =>
       changeOne(id, (each, now) => finishTurn(each, outcome, detail, now)),
 
-    noteDeleted: (id: string) => change((all, now) => deleteConversation(all, id, now)),
+    noteDeleted(id: string): Promise<void> {
+      continued.delete(id);
+      return change((all, now) => deleteConversation(all, id, now));
+    },
 
     assignLastPlan: (id: string, planPath: string) =>
       changeOne(id, (each, now) => assignLastPlan(each, planPath, now)),
@@ -137,11 +148,16 @@ export function createConversationLedger(userDataRoot: string) {
     /** For every chat that points to the plan. */
     movePlan: (from: string, to: string) => change((all, now) => movePlan(all, from, to, now)),
 
-    /** Answers the turns of the chat that the new one continues. */
-    async fork(fork: Fork): Promise<SeedTurn[]> {
-      await change((all, now) => forkConversation(all, fork, now));
-      return (find(fork.sourceId)?.turns ?? []).map(({ role, text }) => ({ role, text }));
+    fork(fork: Fork): Promise<void> {
+      continued.set(fork.newId, spokenTurns(fork.sourceId));
+      return change((all, now) => forkConversation(all, fork, now));
     },
+    /** For an agent that doesn't know the chat. The newest message is the one that it gets. */
+    earlierTurns: (id: string): SeedTurn[] =>
+      spokenTurns(
+        id,
+        find(id)?.turns.findLastIndex(({ role }) => role === "user"),
+      ),
 
     /** Settles when nothing waits for the disk any longer. */
     flush: file.save,

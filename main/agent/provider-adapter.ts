@@ -19,8 +19,6 @@ export interface ProviderAdapter {
   stop?(): void;
   /** Forgets what it keeps for the conversation and ends its turn. */
   release?(conversationId: string): void;
-  /** Takes over the turns of the conversation that this one continues. */
-  seedHistory?(conversationId: string, turns: readonly SeedTurn[]): void;
 }
 
 export interface SeedTurn {

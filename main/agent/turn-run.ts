@@ -6,7 +6,7 @@ import type { ConversationLanes, Turn } from "./conversation-lanes";
 import type { ConversationLedger } from "./conversation-ledger";
 import type { ExecutionProject } from "./execution-project";
 import { startFixture } from "./fixture-provider";
-import type { ProviderTurn, SeedTurn, UsageDelta } from "./provider-adapter";
+import type { ProviderTurn, UsageDelta } from "./provider-adapter";
 import { providerFields, userMcpBridge } from "./provider-fields";
 import { quietly } from "./quietly";
 import { type TurnEnds, TurnRefusal, type TurnResult } from "./turn-end";
@@ -102,7 +102,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
     let usage: UsageDelta | undefined;
     const providerTurn: Omit<ProviderTurn, "signal"> = {
       ...{ mode: turn.mode, text, conversationId, ...fields },
-      earlierTurns: earlierTurns(conversationId),
+      earlierTurns: ledger.earlierTurns(conversationId),
       onText: (line) => hear(turn, line),
       onUsage: (delta) => {
         usage = delta;
@@ -128,18 +128,6 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
         letGo();
       }
     };
-  }
-
-  /** The newest message is the one that the turn is about. */
-  function earlierTurns(conversationId: string): SeedTurn[] {
-    const turns = ledger.snapshot(conversationId)?.turns ?? [];
-    return turns
-      .slice(
-        0,
-        turns.findLastIndex(({ role }) => role === "user"),
-      )
-      .filter(({ kind }) => !kind)
-      .map(({ role, text }) => ({ role, text }));
   }
 
   /** What a turn says after its end is for nobody. */

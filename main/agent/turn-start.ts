@@ -135,8 +135,7 @@ export function createTurnStart(parts: TurnStartParts) {
     const modelId = input.modelFor?.(providerId) ?? "";
     const projectId = project?.id ?? null;
     try {
-      const turns = await ledger.fork({ sourceId, newId, projectId, providerId, modelId });
-      if (turns.length > 0) input.providers[providerId]?.seedHistory?.(newId, turns);
+      await ledger.fork({ sourceId, newId, projectId, providerId, modelId });
       await input.attachments?.move(sourceId, newId);
     } catch (error) {
       await quietly(() => ledger.noteDeleted(newId));

@@ -1,6 +1,4 @@
 import type { Lazy } from "../../base/lazy";
-import type { TurnOutcome } from "../../common/conversations";
-import type { ProviderAdapter, ProviderTurn } from "../agent/provider-adapter";
 import type { ClaudeAccountSession, CursorAccountSession } from "./acp-sessions";
 import type { ChatGptSession } from "./chatgpt-session";
 import type { ClaudeApiSession } from "./claude-api";
@@ -13,42 +11,6 @@ export interface ProviderSessions {
   claude: Lazy<ClaudeAccountSession>;
   "claude-api": Lazy<ClaudeApiSession>;
   cursor: Lazy<CursorAccountSession>;
-}
-
-interface TurnSession {
-  view(): { connected: boolean; selected: boolean };
-  sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
-  release(conversationId: string): void;
-  stop(): void;
-}
-
-/** A session as the agent host uses it. It is built when the host first asks about it. */
-export function adapterOf(require: Lazy<TurnSession>, blockedText: () => string): ProviderAdapter {
-  return {
-    active: () => require().view().selected,
-    usable() {
-      const { connected, selected } = require().view();
-      return connected && selected;
-    },
-    blockedText,
-    sendTurn: (turn) => require().sendTurn(turn),
-    release: (conversationId) => require.existing()?.release(conversationId),
-    stop: () => require.existing()?.stop(),
-  };
-}
-
-/** For sessions that bring an adapter of their own. */
-export function lazyAdapter(require: Lazy<{ adapter: ProviderAdapter }>): ProviderAdapter {
-  const adapter = () => require().adapter;
-  return {
-    active: () => adapter().active(),
-    usable: () => adapter().usable(),
-    blockedText: () => adapter().blockedText(),
-    sendTurn: (turn) => adapter().sendTurn(turn),
-    seedHistory: (...history) => adapter().seedHistory?.(...history),
-    release: (conversationId) => require.existing()?.adapter.release?.(conversationId),
-    stop: () => require.existing()?.adapter.stop?.(),
-  };
 }
 
 const REVIVAL_MS = 15_000;

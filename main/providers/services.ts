@@ -7,8 +7,9 @@ import { createAcpServices } from "./acp-services";
 import { createClaudeApiSession } from "./claude-api";
 import { createCodexServices } from "./codex-services";
 import { createProviderActions } from "./provider-actions";
+import { createProviderAdapters } from "./provider-adapters";
 import { createProviderSelection, type ProviderSelection } from "./provider-selection";
-import { adapterOf, lazyAdapter, type ProviderSessions, providerStates } from "./provider-sessions";
+import { type ProviderSessions, providerStates } from "./provider-sessions";
 import { createToolInventoryService, type ToolInventory } from "./tool-inventory";
 import { createVantormeterSession } from "./usage-meter";
 
@@ -44,31 +45,8 @@ export function createProviderServices(
   };
   const providerSelection = createProviderSelection(ready, providerSessions);
 
-  const needsKeyring = (connect: string, unlock: string) => () =>
-    later().requireKeyring().isUnlocked() ? connect : unlock;
-  Object.assign(agentProviders, {
-    "openai-chatgpt": adapterOf(requireChatGpt, () =>
-      requireChatGpt().view().installed
-        ? "Sign in to OpenAI ChatGPT in Settings."
-        : "Codex CLI not found. Install ChatGPT desktop, or set the Codex executable path in Advanced.",
-    ),
-    "openai-api": adapterOf(
-      requireOpenAiApi,
-      needsKeyring(
-        "Connect OpenAI API in Settings.",
-        "Unlock the vault in Security before using the OpenAI API.",
-      ),
-    ),
-    claude: lazyAdapter(requireClaudeAccount),
-    "claude-api": adapterOf(
-      requireClaudeApi,
-      needsKeyring(
-        "Connect Claude API in Settings.",
-        "Unlock the vault in Security before using the Claude API.",
-      ),
-    ),
-    cursor: lazyAdapter(requireCursorAccount),
-  });
+  const isKeyringUnlocked = () => later().requireKeyring().isUnlocked();
+  Object.assign(agentProviders, createProviderAdapters(providerSessions, isKeyringUnlocked));
   const requireVantormeter = lazy(() => createVantormeterSession(userDataRoot));
   Object.assign(agentHostParts, {
     modelFor: providerSelection.modelForProvider,
