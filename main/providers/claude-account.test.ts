@@ -121,6 +121,20 @@ test("keeps to one session of Claude Code, whatever becomes of its process", asy
   ]);
 });
 
+test("works on two conversations at once, and lets one of them go", async () => {
+  const { send, session, log } = await open();
+  const first = send("wait", { conversationId: "first" });
+  await expect.poll(log).toContain('prompt "wait"');
+  expect(await send("Two", { conversationId: "second" })).toBe("completed");
+  session.adapter.release?.("first");
+  expect(await first).toBe("failed");
+  log();
+  await send("Three", { conversationId: "second" });
+  await send("Four", { conversationId: "first" });
+  const anew = ["start", "new", "mode default", 'prompt "Four"'];
+  expect(log()).toEqual(['prompt "Three"', ...anew]);
+});
+
 test("gives Vantor's tools only to the adapter that keeps others out", async () => {
   const server = (name: string) => ({ name, command: "none", args: [], env: { TOKEN: "secret" } });
   const external = `vantor-external-${"0a".repeat(8)}`;
