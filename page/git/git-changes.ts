@@ -15,7 +15,7 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
     operation: GitIndexMutation["operation"],
     relativePath: string | null = null,
   ) {
-    if (state.isChanging || state.isRefreshing || !panel.isShown(projectId)) {
+    if (state.isChanging || state.isRefreshing || !panel.isCurrent(projectId)) {
       return update({ error: NO_LONGER_AVAILABLE });
     }
     closePopupMenu();
@@ -30,9 +30,9 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
             ...{ projectId, operation, relativePath, approvalId },
           } as GitIndexMutation),
         dismiss: vantor.git.dismissIndexApproval,
-        isWanted: () => panel.isShown(projectId),
+        isWanted: () => panel.isCurrent(projectId),
       });
-      if (!panel.isShown(projectId)) return;
+      if (!panel.isCurrent(projectId)) return;
       if (!result) return update({ progress: "" });
       const { status, message, done, review } = result;
       const isDone = status === "changed" || status === "partial";
@@ -47,7 +47,7 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
       }
       if (isDone || done !== undefined) void panel.refresh();
     } catch (failure) {
-      if (panel.isShown(projectId)) {
+      if (panel.isCurrent(projectId)) {
         update({ progress: "", error: gitProductMessage(failure, "commit") });
       }
     } finally {
@@ -67,9 +67,9 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
       const result = await withApproval(panel, {
         send: (approvalId) => vantor.git.commit({ projectId, message, approvalId }),
         dismiss: vantor.git.dismissApproval,
-        isWanted: () => panel.isShown(projectId) && panel.commitMessage.read() === message,
+        isWanted: () => panel.isCurrent(projectId) && panel.commitMessage.read() === message,
       });
-      if (!panel.isShown(projectId)) return;
+      if (!panel.isCurrent(projectId)) return;
       if (!result) update({ progress: "" });
       else if (result.status === "committed") {
         panel.commitMessage.clear();
@@ -80,7 +80,7 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
         update({ progress: "", notices: { projectId, review } });
       } else showError(result.message);
     } catch (failure) {
-      if (panel.isShown(projectId)) showError(gitProductMessage(failure, "commit"));
+      if (panel.isCurrent(projectId)) showError(gitProductMessage(failure, "commit"));
     } finally {
       update({ isChanging: false });
     }

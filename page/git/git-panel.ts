@@ -57,14 +57,13 @@ export interface GitPanel {
   update(change: Partial<GitPanelState>): void;
   projectId(): string | null;
   /** False once the user has gone on to another project. */
-  isShown(projectId: string): boolean;
+  isCurrent(projectId: string): boolean;
   refresh(): Promise<void>;
   ask: AskGitApproval;
   hooks: GitHooks;
   commitMessage: {
     read(): string;
     clear(): void;
-    focus(): void;
   };
 }
 

@@ -18,7 +18,7 @@ export function createSecretReviews(panel: GitPanel) {
   /** The review of this kind that the panel still tells of. */
   function current(kind: GitReview["kind"]) {
     const { projectId, review } = state.notices;
-    const isHere = projectId !== undefined && review?.kind === kind && panel.isShown(projectId);
+    const isHere = projectId !== undefined && review?.kind === kind && panel.isCurrent(projectId);
     return isHere ? { projectId, review: review.review } : undefined;
   }
 
@@ -45,14 +45,14 @@ export function createSecretReviews(panel: GitPanel) {
         send: (approvalId) =>
           vantor.git.stageReviewed({ projectId, reviewId, relativePaths, approvalId }),
         dismiss: vantor.git.dismissIndexApproval,
-        isWanted: () => panel.isShown(projectId),
+        isWanted: () => panel.isCurrent(projectId),
       });
       if (!result || result.status === "approval-required") {
         update({ progress: "" });
         return { message: NOTHING_STAGED, review };
       }
       const next = result.review ?? undefined;
-      if (panel.isShown(projectId)) {
+      if (panel.isCurrent(projectId)) {
         const notices = { projectId, leftOut: stageNotice(result) };
         update({ progress: stageDoneLine(result), notices });
         showNext(projectId, "stage", next);
@@ -93,7 +93,7 @@ export function createSecretReviews(panel: GitPanel) {
     const result = await vantor.git.refreshStagingReview({ projectId, reviewId });
     if (result.status === "failed") return { message: result.message, review };
     const next = result.review ?? undefined;
-    if (panel.isShown(projectId)) {
+    if (panel.isCurrent(projectId)) {
       showNext(projectId, "stage", next);
       if (!next) update({ progress: result.message });
     }
@@ -124,13 +124,13 @@ export function createSecretReviews(panel: GitPanel) {
       const result = await withApproval(panel, {
         send: (approvalId) => vantor.git.commit({ projectId, message, approvalId, reviewId }),
         dismiss: vantor.git.dismissApproval,
-        isWanted: () => panel.isShown(projectId),
+        isWanted: () => panel.isCurrent(projectId),
       });
       if (!result) {
         update({ progress: "" });
         return unchanged(NOTHING_COMMITTED);
       }
-      if (!panel.isShown(projectId)) return { message: "This review is no longer available." };
+      if (!panel.isCurrent(projectId)) return { message: "This review is no longer available." };
       if (result.status === "committed") {
         panel.commitMessage.clear();
         update({ progress: result.message, notices: {} });

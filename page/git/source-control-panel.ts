@@ -75,7 +75,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
       if ("shown" in change) showFiles();
       paint();
     },
-    isShown: (id) => id === projectId() && id === state.shown?.projectId,
+    isCurrent: (id) => id === projectId(),
     refresh: () => refresh(),
     commitMessage: {
       read: () => parts.message.value.trim(),
@@ -83,7 +83,6 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
         parts.message.value = "";
         fitMessage();
       },
-      focus: () => parts.message.focus(),
     },
   };
   const { update } = panel;
@@ -158,12 +157,12 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   }
 
   async function showDiff(path: string, staged: boolean) {
-    const id = state.shown?.projectId;
-    if (id === undefined || !panel.isShown(id)) return update({ error: NO_LONGER_AVAILABLE });
+    const id = projectId();
+    if (id === null) return;
     update({ error: "" });
     try {
       const diff = await vantor.git.diff({ projectId: id, relativePath: path, staged });
-      if (projectId() !== id) update({ error: NO_LONGER_AVAILABLE });
+      if (!panel.isCurrent(id)) update({ error: NO_LONGER_AVAILABLE });
       else if (diff.binary) update({ error: "This file is binary." });
       else hooks.showDiff(path, diff.text);
     } catch (failure) {
@@ -172,9 +171,8 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   }
 
   function openConflict({ path }: GitStatusEntry) {
-    const id = state.shown?.projectId;
-    if (id === undefined || !panel.isShown(id)) return update({ error: NO_LONGER_AVAILABLE });
-    hooks.openFile(id, path, path.slice(path.lastIndexOf("/") + 1), 1);
+    const id = projectId();
+    if (id !== null) hooks.openFile(id, path, path.slice(path.lastIndexOf("/") + 1), 1);
   }
 
   function paint() {
