@@ -1,4 +1,4 @@
-import { isComplete, LITERAL_PATHS, type Repository } from "./repository";
+import { isComplete, LITERAL_PATHS, listedPaths, type Repository } from "./repository";
 
 const OUTPUT_BYTES = 512 * 1024;
 /** Paths for one run of git, which bounds the length of its command line. */
@@ -28,11 +28,30 @@ export async function changeIndexInChunks(
   verb: "stage" | "unstage",
   paths: readonly string[],
 ): Promise<{ done: string[]; failed: string[] }> {
-  let done = 0;
-  while (done < paths.length) {
-    const chunk = paths.slice(done, done + CHUNK);
-    if (!(await changeIndex(repository, verb, chunk).catch(() => false))) break;
-    done += chunk.length;
+  const done: string[] = [];
+  for (let at = 0; at < paths.length; at += CHUNK) {
+    const chunk = paths.slice(at, at + CHUNK);
+    const changed = await changeKnown(repository, verb, chunk).catch(() => undefined);
+    if (!changed) return { done, failed: paths.slice(at) };
+    done.push(...changed);
   }
-  return { done: paths.slice(0, done), failed: paths.slice(done) };
+  return { done, failed: [] };
+}
+
+/**
+ * Git does nothing at all when one of the files is unknown to it, as one that another program had
+ * only for a moment: then the others are changed without it.
+ */
+async function changeKnown(
+  repository: Repository,
+  verb: "stage" | "unstage",
+  paths: readonly string[],
+): Promise<readonly string[] | undefined> {
+  if (await changeIndex(repository, verb, paths)) return paths;
+  if (verb === "unstage") return undefined;
+  const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", ...paths];
+  const known = listedPaths(await repository.read(args, { maxBytes: OUTPUT_BYTES }));
+  const left = paths.filter((path) => known?.includes(path));
+  if (!known || left.length === paths.length) return undefined;
+  return left.length === 0 || (await changeIndex(repository, verb, left)) ? left : undefined;
 }

@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { GitIndexMutation } from "../../common/git-actions";
@@ -194,6 +194,19 @@ test("stages exactly what was reviewed, and remembers it", async () => {
     message: "Scanned again. 1 file no longer needs review or can no longer be reviewed.",
     review: null,
   });
+});
+
+test("stages the others when a file is gone by then", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a", "b.tmp": "b", "c.txt": "c" });
+  const bin = join(project.home, "bin");
+  mkdirSync(bin);
+  const script = `#!/bin/sh\ncase "$*" in *" add "*) rm -f b.tmp ;; esac\nPATH=$REST exec git "$@"\n`;
+  writeFileSync(join(bin, "git"), script.replace("$REST", project.env.PATH ?? ""), { mode: 0o755 });
+  project.env.PATH = `${bin}:${project.env.PATH}`;
+  const { mutate } = stagingOf(project);
+  expect(await mutate("stage-all")).toEqual({ status: "changed", message: "Staged 2 changes." });
+  expect(project.staged()).toEqual(["a.txt", "c.txt"]);
 });
 
 test("a cancelled request says so", async () => {
