@@ -145,8 +145,9 @@ function presentQuery(reply: Reply): ToolPayload {
   };
 }
 
-function messageOf({ detail, message }: Reply, byDefault: string): string {
-  return [detail, isString(message) ? message : byDefault]
+function messageOf({ outcome, detail, message }: Reply, undone: string): string {
+  const isUndone = !isString(outcome) || outcome === "not-executed";
+  return [detail, isString(message) || !isUndone ? message : undone]
     .filter((part) => isString(part) && part !== "")
     .join(" ");
 }
