@@ -30,8 +30,8 @@ export interface AttachmentsInput {
   readToken(name: string): string | undefined;
   /** True when there is a new token. */
   refreshToken(name: string): Promise<boolean>;
-  /** These have not answered for a while, and the turn waits for them. */
-  onSlow(names: string[]): void;
+  /** Whom the turn waits for, once that takes a while; and nobody when it is over. */
+  onWaiting(names: string[]): void;
 }
 
 /** After this time the user wants to know what the turn waits for. */
@@ -48,8 +48,11 @@ export async function attachServers(
   input: AttachmentsInput,
 ) {
   const pending = new Set(records);
-  const tellSlow = () => input.onSlow(Array.from(pending, ({ name }) => name));
-  const timer = setTimeout(tellSlow, SLOW_MS);
+  let isTold = false;
+  const timer = setTimeout(() => {
+    isTold = true;
+    input.onWaiting(Array.from(pending, ({ name }) => name));
+  }, SLOW_MS);
   const attempts = await Promise.all(
     records.map(async (record) => {
       const attempt = await attach(record, input);
@@ -58,6 +61,7 @@ export async function attachServers(
     }),
   );
   clearTimeout(timer);
+  if (isTold) input.onWaiting([]);
   const servers = new Map<string, McpAttachedServer>();
   const failures: McpAttachmentFailure[] = [];
   /** Not ready in time; they go on starting for the next turn. */

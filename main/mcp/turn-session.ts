@@ -4,7 +4,6 @@ import { isOneOf } from "../../common/checks";
 import { providerSupportsExternalMcp } from "../../common/mcp-services";
 import { PROVIDER_IDS } from "../../common/settings";
 import type { AcpMcpIdentity, McpTurnSession } from "../agent/agent-host-inputs";
-import type { McpCallResult } from "../agent/provider-adapter";
 import { formatMcpGuidance } from "./agent-guidance";
 import { type AttachmentsInput, attachServers, type McpAttachments } from "./attachments";
 import type { McpConnectionRecord } from "./connection-record";
@@ -34,7 +33,7 @@ export interface TurnSessionsInput {
   listContext(projectId: string | null): Promise<McpListContext>;
   /** True until the keyring is locked for the first time from now on. */
   openVaultGate(): () => boolean;
-  attach: Omit<AttachmentsInput, "vaultUnlocked" | "onSlow">;
+  attach: Omit<AttachmentsInput, "vaultUnlocked" | "onWaiting">;
   /** What the calls of one turn need beside its servers. */
   callInput(
     turn: McpTurn & { projectId: string; vaultUnlocked(): boolean },
@@ -56,52 +55,58 @@ export function createTurnSessions(input: TurnSessionsInput) {
     const vaultUnlocked = input.openVaultGate();
     if (!vaultUnlocked()) return lockedSession((await input.loadConnections()).length > 0);
     await input.recoverProjectBindings();
-    const { providerId } = turn;
     const records = await input.loadConnections();
+    const { providerId } = turn;
     const context: McpListContext = {
       ...(await input.listContext(projectId)),
       provider: isOneOf(providerId, PROVIDER_IDS) ? providerId : null,
     };
-    const closed = (text: string, preamble: string) => inertSession({ ok: false, text }, preamble);
-    if (!providerSupportsExternalMcp(providerId)) {
-      return closed(MCP_UNAVAILABLE, formatMcpGuidance(records, context));
-    }
     const eligible = records.filter((record) => isEligible(record, context));
+    if (!providerSupportsExternalMcp(providerId)) {
+      return inertSession(MCP_UNAVAILABLE, formatMcpGuidance(records, context));
+    }
     if (projectId === null || eligible.length === 0) {
       const nothing = { attached: new Set<string>(), failures: [] };
-      return closed(MCP_UNAVAILABLE, formatMcpGuidance(records, context, nothing));
+      return inertSession(MCP_UNAVAILABLE, formatMcpGuidance(records, context, nothing));
     }
     if (context.external === "block") {
-      return closed(MCP_NOT_RUN, formatMcpGuidance(records, context));
+      return inertSession(MCP_NOT_RUN, formatMcpGuidance(records, context));
     }
 
     const attachments = await attachServers(eligible, {
       ...{ ...input.attach, vaultUnlocked },
-      onSlow: (names) => turn.onPhase(`Waiting for MCP servers: ${names.join(", ")}`),
+      onWaiting: (names) =>
+        turn.onPhase(names.length > 0 ? `Waiting for MCP servers: ${names.join(", ")}` : "Working"),
     });
-    turn.onPhase("Working");
+    for (const notice of slowNotices(eligible, attachments)) {
+      input.onNotice(turn.conversationId, notice);
+    }
     try {
-      const current = await input.mergeTools(discoveriesOf(attachments));
-      input.onAttached?.(attachments, current);
-      for (const notice of slowNotices(eligible, attachments)) {
-        input.onNotice(turn.conversationId, notice);
-      }
-      const session = await openSession(
-        {
-          ...input.callInput({ ...turn, projectId, vaultUnlocked }, attachments),
-          ...{ attachments, autoRead: context.autoRead },
-          connections: new Map(current.map((record) => [record.id, record])),
-        },
-        turn,
-        attachments,
-      );
-      const { servers: attached, failures } = attachments;
-      return { ...session, preamble: formatMcpGuidance(current, context, { attached, failures }) };
+      return await offerTools({ ...turn, projectId, vaultUnlocked }, attachments, context);
     } catch (error) {
       attachments.stop();
       throw error;
     }
   };
+
+  async function offerTools(
+    turn: McpTurn & { projectId: string; vaultUnlocked(): boolean },
+    attachments: McpAttachments,
+    context: McpListContext,
+  ): Promise<McpTurnSession> {
+    const records = await input.mergeTools(discoveriesOf(attachments));
+    input.onAttached?.(attachments, records);
+    const calls: DispatchInput = {
+      ...input.callInput(turn, attachments),
+      ...{ attachments, autoRead: context.autoRead },
+      connections: new Map(records.map((record) => [record.id, record])),
+    };
+    const { servers: attached, failures } = attachments;
+    return {
+      ...(await openSession(calls, turn, attachments)),
+      preamble: formatMcpGuidance(records, context, { attached, failures }),
+    };
+  }
 }
 
 /** A server whose tools could not be read is known as before. */
@@ -164,9 +169,11 @@ async function openSession(
   };
 }
 
-function inertSession(answer: McpCallResult, preamble: string): McpTurnSession {
+/** Without tools; whoever calls one all the same is told why there are none. */
+function inertSession(text: string, preamble: string): McpTurnSession {
+  const call = async () => ({ ok: false, text });
   return {
-    ...{ preamble, lockedNotice: false, tools: () => [], call: async () => answer },
+    ...{ preamble, lockedNotice: false, tools: () => [], call },
     stop: () => undefined,
   };
 }
@@ -176,6 +183,5 @@ function lockedSession(hasConnections: boolean): McpTurnSession {
   const preamble = hasConnections
     ? `Vantor MCP connections are unavailable until the Security vault is unlocked. If a connected MCP tool, resource or server is requested and fails or is reported unknown, tell the user exactly: "${MCP_VAULT_LOCKED}" Do not guess connection names.\n\n`
     : "";
-  const session = inertSession({ ok: false, text: MCP_VAULT_LOCKED }, preamble);
-  return { ...session, lockedNotice: hasConnections };
+  return { ...inertSession(MCP_VAULT_LOCKED, preamble), lockedNotice: hasConnections };
 }
