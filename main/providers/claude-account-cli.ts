@@ -71,6 +71,8 @@ export function adapterEnvironment(
   return {
     ...claudeEnvironment(env, executable, effort),
     MCP_TOOL_TIMEOUT: String(TOOL_TIMEOUT_MS),
+    // What goes on after the turn could ask nobody any more, and would end with the next one.
+    CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
     ...(!isBatch && { CLAUDE_CODE_EXECUTABLE: executable }),
   };
 }

@@ -76,14 +76,15 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
 
   test("shows the agent no file with secrets while Dozo Zodod is on", async () => {
     const bash = { name: "Bash", input: { command: "cat .env" } };
+    const grep = { name: "Grep", input: { pattern: "COLOUR", output_mode: "content" } };
     const secret = { name: "Read", input: { file_path: ".env" } };
-    const stage = await openClaudeStage(replying({ tools: [READ, secret, bash] }));
+    const stage = await openClaudeStage(replying({ tools: [READ, secret, bash, grep] }));
     stage.safeguard.safeguardEnabled = true;
     writeFileSync(join(stage.project, ".env"), "COLOUR=purple");
     await stage.host.send({ mode: "execute", text: "Look around" });
     await stage.settled();
     const results = stage.model.requests.at(-1)?.results ?? [];
-    expect(results).toHaveLength(3);
+    expect(results).toHaveLength(4);
     expect(results.join()).toContain("one");
     expect(results.join()).not.toContain("purple");
   });

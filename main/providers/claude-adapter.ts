@@ -18,16 +18,22 @@ const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
  */
 const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [] };
 
-/** By itself the agent reads in its folder without asking, also with shell commands. */
-const ASK_BEFORE_READING = { permissions: { ask: ["Read", "Bash"] } };
+/**
+ * By itself the agent reads in its folder without asking. For Dozo Zodod it has to ask, and does
+ * without what could show it any file: Vantor's own tools find things for it.
+ */
+const GUARDED_READING = {
+  settings: { permissions: { ask: ["Read"] } },
+  disallowedTools: ["Bash", "Grep"],
+};
 
 function sessionSetup({
   mcpServers,
   permission,
 }: Pick<AcpTurn, "mcpServers" | "permission">): SessionSetup {
   const { servers, env } = withoutSecrets(mcpServers);
-  const settings = permission.safeguardEnabled && { settings: ASK_BEFORE_READING };
-  const options = { ...CLAUDE_ACP_SESSION_META, ...settings, env };
+  const reading = permission.safeguardEnabled ? GUARDED_READING : {};
+  const options = { ...CLAUDE_ACP_SESSION_META, ...reading, env };
   return { mcpServers: servers, _meta: { claudeCode: { options } } };
 }
 
