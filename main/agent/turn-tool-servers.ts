@@ -1,3 +1,10 @@
+import {
+  EXTERNAL_WRITE_TOOL_NAME,
+  GIT_TOOL_NAMES,
+  MEMORY_TOOL_NAMES,
+  MOVE_TOOL_NAME,
+  WORKSPACE_TOOL_NAMES,
+} from "../../common/workspace-tools";
 import type { AgentHostInputs, McpTurnSession, WorkspaceServerOptions } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { McpServerSpec } from "./provider-adapter";
@@ -65,16 +72,12 @@ type ToolTitle = (server: string, tool: string) => string;
 export const claudeMcpTitle: ToolTitle = (server, tool) => `mcp__${server}__${tool}`;
 export const cursorMcpTitle: ToolTitle = (server, tool) => `${server}-${tool}: ${tool}`;
 
-const RETRIEVAL_TOOLS = [
-  ...["workspace_search", "workspace_find_files", "workspace_read_file"],
-  ...["git_status", "git_log", "git_show", "git_diff"],
-  ...["memory_search", "memory_recent", "memory_get", "memory_relationships"],
-];
+const RETRIEVAL_TOOLS = [...WORKSPACE_TOOL_NAMES, ...GIT_TOOL_NAMES, ...MEMORY_TOOL_NAMES];
 
 /** Which variable of the server's environment brings which tool. */
 const MUTATION_TOOLS = {
-  VANTOR_WORKSPACE_MOVE: "workspace_move_file",
-  VANTOR_WORKSPACE_EXTERNAL_WRITE: "workspace_write_external_file",
+  VANTOR_WORKSPACE_MOVE: MOVE_TOOL_NAME,
+  VANTOR_WORKSPACE_EXTERNAL_WRITE: EXTERNAL_WRITE_TOOL_NAME,
   VANTOR_BROKER_SSH: "vantor_ssh",
   VANTOR_BROKER_QUERY: "vantor_query",
 };
