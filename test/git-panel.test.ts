@@ -77,3 +77,26 @@ test("flagged files are reviewed before they are staged, and not again when comm
   await page.click("#git-approval-accept");
   await expect.poll(() => text(page, "#git-commit-status")).toBe("Committed staged changes.");
 });
+
+test("text is found in a folder, and a hit opens at its line", async () => {
+  const project = gitProject();
+  project.commit({
+    "pages/[id]/view.ts": `${"\n".repeat(60)}const needle = 1;\n`,
+    "pages/other.ts": "needle\n",
+  });
+  const { page } = await startWithProject(project);
+  await page.click("#git-back");
+  await page.click("#tree >> text=pages");
+  await page.click("#tree >> text=[id]", { button: "right" });
+  await page.click("[role=menuitem] >> text=Find in Folder");
+  await page.keyboard.type("needle");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => text(page, "#search-status")).toBe("1 match");
+  await page.click(".search-hit");
+  await expect.poll(() => text(page, "#editor-host .cm-activeLine")).toBe("const needle = 1;");
+
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type("other words");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => text(page, "#search-status")).toBe("No matches");
+});
