@@ -2,7 +2,7 @@
  * Cursor lists each variant of a model as a model of its own, with the variant at the end of its id:
  * "gpt-5-high-fast". Its agent names the same one "gpt-5[reasoning=high,fast=true]".
  */
-export interface CursorModelVariant {
+interface CursorModelVariant {
   id: string;
   /** The id without the variant. */
   baseKey: string;
@@ -13,7 +13,7 @@ export interface CursorModelVariant {
 }
 
 /** The variants of one model, the best choice first. */
-export interface CursorModelGroup {
+interface CursorModelGroup {
   baseLabel: string;
   preferredId: string;
   variants: CursorModelVariant[];

@@ -22,7 +22,7 @@ export interface ModelRow {
   enabled: boolean;
 }
 
-export interface ChatGptModelRow extends ModelRow {
+interface ChatGptModelRow extends ModelRow {
   /** In the provider's order. */
   efforts: string[];
   /** Empty when the provider names none. */
@@ -49,7 +49,7 @@ export interface ChatGptUsage {
   resetCredits: number | null;
 }
 
-export const CODEX_MODES = ["default", "override", "missing"] as const;
+const CODEX_MODES = ["default", "override", "missing"] as const;
 export type CodexMode = (typeof CODEX_MODES)[number];
 
 export interface ChatGptConnection extends ProviderConnection {
@@ -217,7 +217,7 @@ const isUsage = record<ChatGptUsage>({
   resetCredits: orNull(isNumber),
 });
 
-export const isChatGptModel = record<ChatGptModelRow>({
+const isChatGptModel = record<ChatGptModelRow>({
   ...model,
   efforts: listOf(isEffortId),
   defaultEffort: (value): value is string => value === "" || isEffortId(value),

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from "vitest";
+import type { SettingsPatch } from "../../common/settings";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { Services } from "../services";
 import { rememberPage } from "./app-sender";
@@ -21,7 +22,12 @@ beforeAll(() => {
       load: () => settings.load(),
       change: (change) => settings.change(change),
     } satisfies Settings,
-    providerSelection: { followSettings: async () => undefined },
+    // A provider that never answers.
+    providerSelection: {
+      followSettings: async ({ defaultProvider }: SettingsPatch) => {
+        if (defaultProvider) await new Promise(() => undefined);
+      },
+    },
   };
   registerCoreRequests(stores as unknown as Services, async (file) => {
     probed.push(file);
@@ -39,6 +45,13 @@ test("a new Codex is tried before anything is saved", async () => {
   await patch({ codexPath: "/bin/codex" });
   await patch({ codexPath: "" });
   expect(probed).toEqual(["/bin/codex", "/bin/sh"]);
+});
+
+test("a provider that doesn't answer keeps nobody from changing the settings", async () => {
+  settings = createSettings(temporaryFolder());
+  void patch({ defaultProvider: "claude" });
+  await patch({ theme: "light" });
+  expect(await settings.load()).toMatchObject({ defaultProvider: "claude", theme: "light" });
 });
 
 test("another ChatGPT model drops the effort that was chosen for the last one", async () => {

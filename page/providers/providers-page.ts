@@ -12,7 +12,7 @@ import { mountDefaultProvider, type ProviderSnapshots } from "./default-provider
 import { mountKeyDialog } from "./key-dialog";
 import { type CardHooks, STATUS_UNREADABLE } from "./provider-card";
 
-export interface ProvidersHooks {
+interface ProvidersHooks {
   /** A provider may take turns now, or no longer. */
   onProviderReady(): void;
   /** The models that can be chosen may be others now. */
