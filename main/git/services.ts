@@ -29,15 +29,11 @@ export function createGitServices(
   };
   async function authorize() {
     const security = later().requireSecurity();
-    const [decision, { safeguard }] = await Promise.all([
+    const [decision, safeguardPatterns] = await Promise.all([
       security.decision("filesystem.read"),
-      security.policy(),
+      security.protectedPatterns(),
     ]);
-    const { enabled, patterns, organizationPatterns } = safeguard;
-    return {
-      allowed: decision === "allow",
-      safeguardPatterns: enabled ? [...patterns, ...organizationPatterns] : [],
-    };
+    return { allowed: decision === "allow", safeguardPatterns };
   }
 
   return {

@@ -86,6 +86,12 @@ export function createSecuritySettings({ userDataRoot, teamDecisions }: Security
   return {
     policy,
 
+    /** Paths that no agent's tool may touch, the user's first; none while the safeguard is off. */
+    async protectedPatterns(): Promise<string[]> {
+      const { enabled, patterns, organizationPatterns } = (await policy()).safeguard;
+      return enabled ? [...patterns, ...organizationPatterns] : [];
+    },
+
     async decision(actionId: string): Promise<PolicyDecision> {
       return effectiveDecision(actionId, await preferences.get(), await team());
     },

@@ -44,11 +44,7 @@ export function createWorkspaceToolServices(
   const askToMove = askUser("filesystem.rename", MOVE_TOOL_NAME);
   const askToWrite = askUser("filesystem.external_write", EXTERNAL_WRITE_TOOL_NAME, 400);
 
-  async function safeguardPatterns(): Promise<string[]> {
-    const { enabled, patterns, organizationPatterns } = (await later().requireSecurity().policy())
-      .safeguard;
-    return enabled ? [...patterns, ...organizationPatterns] : [];
-  }
+  const safeguardPatterns = () => later().requireSecurity().protectedPatterns();
   const decide = (action: string) => () => later().requireSecurity().decision(action);
   const record = (tool: string) => (event: ToolAudit) =>
     console.info(`[${tool}] ${JSON.stringify(event)}`);
