@@ -218,7 +218,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     try {
       const account = await readAccount(server);
       if (codex?.server !== server) return;
-      change({ account, notice: NO_NOTICE }, "signed-in");
+      change({ account, notice: NO_NOTICE }, account.signedIn ? "signed-in" : "ready");
       if (account.signedIn) void pullAccount(server);
     } catch {
       if (codex?.server === server) change({ notice: SIGN_IN_FAILED });
@@ -260,7 +260,8 @@ export function createChatGptSession(input: ChatGptSessionInput) {
 
   async function signOut() {
     try {
-      await codex?.server.request("account/logout", {});
+      // The next Codex would find what the last one has left.
+      await (codex ? codex.server.request("account/logout", {}) : removeCredential(home));
     } catch {
       return change({ notice: SIGN_IN_FAILED });
     }
@@ -281,11 +282,10 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     return codex.turns.run(turn);
   }
 
-  const thenView = (work: () => Promise<unknown>) => () =>
-    inTurn(async () => {
-      await work();
-      return view();
-    });
+  async function refresh(): Promise<ChatGptConnection> {
+    if ((await ensureReady()) && codex && isSignedIn() && !apiKey) await pullAccount(codex.server);
+    return view();
+  }
 
   return {
     /** Without any side effect. */
@@ -303,13 +303,10 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     },
     ensureReady,
     /** Asks for the account's limits and models again. */
-    refresh: thenView(async () => {
-      if ((await ensureReady()) && codex && isSignedIn() && !apiKey)
-        await pullAccount(codex.server);
-    }),
+    refresh,
     /** Opens the browser. How it ends is told by `onStatus`. */
-    signIn: thenView(signIn),
-    signOut: thenView(signOut),
+    signIn: () => inTurn(signIn).then(view),
+    signOut: () => inTurn(signOut).then(view),
     sendTurn: (turn: ProviderTurn) => inTurn(() => sendTurn(turn)),
     release: (conversationId: string) => codex?.turns.release(conversationId),
     /** Ends Codex and its turn at once. The next use starts it again. */

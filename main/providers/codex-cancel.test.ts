@@ -88,6 +88,8 @@ test("a turn whose agent has died or gone silent ends", async () => {
   const frozen = send();
   await codex.asked("turn/start", 2);
   codex.answers["account/read"] = "never";
+  // Until then everything that it said before has been heard.
+  await codex.ask("currentTime/read", {});
   await vi.advanceTimersByTimeAsync(100_000);
   expect([await frozen.outcome, frozen.phases.at(-1)]).toEqual(["failed", "Disconnected"]);
 });

@@ -177,26 +177,31 @@ codexTest("a cancelled agent stops before its next step", async () => {
   expect(api.requests).toHaveLength(2);
 });
 
-codexTest("a killed agent ends its turn, and the next one has a new agent", async () => {
-  const { api, host, settled, told } = await openRealCodex("openai-api", () =>
-    api.requests.length === 1 ? "hang" : [say("Here again.")],
-  );
-  await host.send({ mode: "ask", text: "Hello" });
-  await expect.poll(() => api.requests.length).toBe(1);
-  const pids = () =>
-    execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" })
+codexTest.each([
+  ["killed", "SIGKILL", "status: Failed"],
+  ["frozen", "SIGSTOP", "exit: Cancelled"],
+] as const)(
+  "after a turn whose agent was %s, the next one has a new agent",
+  async (_how, signal, end) => {
+    const { api, host, settled, told } = await openRealCodex("openai-api", () =>
+      api.requests.length === 1 ? "hang" : [say("Here again.")],
+    );
+    await host.send({ mode: "ask", text: "Hello" });
+    await expect.poll(() => api.requests.length).toBe(1);
+    const agents = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" })
       .split("\n")
       .filter((line) => line.includes(api.address) && line.includes("app-server"))
       .map((line) => Number(line.trim().split(" ")[0]));
-  const running = pids();
-  for (const pid of running) process.kill(pid, "SIGKILL");
-  await settled();
-  expect(told().slice(-1)).toEqual(["status: Failed"]);
-  await host.send({ mode: "ask", text: "Hello" });
-  await settled();
-  expect(told().slice(-3)).toEqual(["text: Here again.", "exit: Exited 0", "status: Completed"]);
-  expect(running.filter(isRunning)).toEqual([]);
-});
+    for (const pid of agents) process.kill(pid, signal);
+    if (signal === "SIGSTOP") host.cancel();
+    await settled();
+    expect(told().at(-1)).toBe(end);
+    await host.send({ mode: "ask", text: "Hello" });
+    await settled();
+    expect(told().slice(-3)).toEqual(["text: Here again.", "exit: Exited 0", "status: Completed"]);
+    expect(agents.filter(isRunning)).toEqual([]);
+  },
+);
 
 codexTest("an account with ChatGPT has models, limits and sub-agents", async () => {
   const { host, jobs, projectRoots, session, settled } = await openRealCodex(

@@ -103,11 +103,11 @@ function isCursor(value: unknown): value is string {
 
 function modelOf(entry: Record<string, unknown>): CodexModel | undefined {
   const { displayName, name, hidden, isDefault, supportedReasoningEfforts } = entry;
-  const id = entry.id || entry.model;
+  const id = firstText(entry.id, entry.model);
   if (!isModelKey(id) || !isSupportedGptGeneration(id)) return undefined;
   return {
     id,
-    label: modelLabel(displayName || name) ?? id,
+    label: modelLabel(firstText(displayName, name)) ?? id,
     hidden: hidden === true,
     isDefault: isDefault === true,
     efforts: parseEfforts(supportedReasoningEfforts),
@@ -121,8 +121,12 @@ function isSupportedGptGeneration(id: string): boolean {
   return major === undefined || Number(major) >= 4;
 }
 
-function modelLabel(value: unknown): string | undefined {
-  const label = typeof value === "string" ? withoutControls(value).trim() : "";
+function firstText(...values: unknown[]): string {
+  return values.find((value): value is string => typeof value === "string" && value !== "") ?? "";
+}
+
+function modelLabel(text: string): string | undefined {
+  const label = withoutControls(text).trim();
   const isShown = label !== "" && label.length <= 80 && !label.includes("http");
   return isShown && !looksLikeSecret(label) ? label : undefined;
 }

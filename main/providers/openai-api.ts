@@ -41,6 +41,7 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
   const state = { selected: false, pending: false, notice: "none" as Notice };
   /** Missing after a start, until the first turn. */
   let modelId: string | undefined;
+  let checking: AbortController | undefined;
   const agent = createChatGptSession({
     ...codex,
     openExternal: async () => undefined,
@@ -77,8 +78,13 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     const hindrance = await store.hindrance();
     if (hindrance) return show({ notice: hindrance });
 
+    checking?.abort();
+    const check = new AbortController();
+    checking = check;
     show({ pending: true, notice: "none" });
-    const found = await findChatModel(key);
+    const found = await findChatModel(key, check.signal);
+    // Another key has come, or none is wanted any longer.
+    if (check.signal.aborted) return view();
     if ("failure" in found) return show({ pending: false, notice: found.failure });
     try {
       await store.save(key);
@@ -92,6 +98,7 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
   }
 
   async function disconnect(): Promise<OpenAiApiConnection> {
+    checking?.abort();
     agent.stop();
     modelId = undefined;
     await store.forget();
