@@ -96,14 +96,15 @@ test.each<[string, Request | string, string]>([
 
 test("a tool ends with its time, its turn and its caller", async () => {
   const turnOver = new AbortController();
-  const ended: unknown[] = [];
+  const heard: string[] = [];
   const { at, call, address, turn } = await openHost(
     {
       callLimitMs: 50,
       git: () => new Promise(() => undefined),
-      async move(args, _turn, signal) {
+      async move(_args, _turn, signal) {
+        heard.push("begun");
         if (signal) await once(signal, "abort");
-        ended.push(args);
+        heard.push("ended");
         return { ok: false };
       },
     },
@@ -114,10 +115,12 @@ test("a tool ends with its time, its turn and its caller", async () => {
   const change = { roots: [at("app")], context: { jobId: "c#3", conversationId: "c" } };
   const connection = connect(address);
   const move = { v: 1, op: "call", token: turn.token, tool: MOVE, ...change };
-  connection.write(`${JSON.stringify({ ...move, arguments: { from: "gone" } })}\n`);
-  setTimeout(() => connection.destroy(), 50);
-  await expect.poll(() => ended).toEqual([{ from: "gone" }]);
-  const waiting = call(MOVE, { ...change, arguments: { from: "over" } });
-  setTimeout(() => turnOver.abort(), 50);
+  connection.write(`${JSON.stringify(move)}\n`);
+  await expect.poll(() => heard).toEqual(["begun"]);
+  connection.destroy();
+  await expect.poll(() => heard).toEqual(["begun", "ended"]);
+  const waiting = call(MOVE, change);
+  await expect.poll(() => heard).toHaveLength(3);
+  turnOver.abort();
   expect(await waiting).toEqual({ ok: false });
 });
