@@ -217,3 +217,13 @@ test("stores that can't be read are kept aside, and defaults take their place", 
   expect(await later.page.evaluate(() => vantor.settings.get())).toMatchObject({ theme: "light" });
   await later.stop();
 });
+
+test("the window opens also when the settings can't be read, and names the file", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const file = join(home, "Vantor Dev/settings.json");
+  mkdirSync(file, { recursive: true });
+  const app = await startApp({ home });
+  await app.page.getByText(`${file} can't be read`).waitFor();
+  await app.stop();
+  expect(app.output()).toContain("Vantor ends: it was asked to by SIGTERM.");
+});

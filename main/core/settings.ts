@@ -36,15 +36,23 @@ export interface Settings {
 }
 
 export function createSettings(userDataRoot: string): Settings {
+  const path = join(userDataRoot, "settings.json");
   const store = createJsonStore<StoredSettings>({
-    path: join(userDataRoot, "settings.json"),
+    path,
     parse: parseStoredSettings,
     empty: () => defaultSettings,
     serialize: toFile,
     indent: 2,
   });
   return {
-    load: store.load,
+    async load() {
+      try {
+        return await store.load();
+      } catch (error) {
+        // The window shows it: the user has to know which file it is about.
+        throw new Error(`${path} can't be read: ${(error as Error).message}`, { cause: error });
+      }
+    },
     change: (change) => store.update((current) => withChange(current, change)),
   };
 }

@@ -23,10 +23,10 @@ const MIN_HEIGHT = 640;
 const BOUNDS_DEBOUNCE_MS = 300;
 
 export async function openWindow(services: Services, { blank = false } = {}): Promise<void> {
-  const { desktop, providerSelection, settings, userDataRoot } = services;
+  const { desktop, providerSelection, userDataRoot } = services;
   if (!isPackaged) console.debug(`userData ${userDataRoot}`);
   rememberPage(PAGE_URL);
-  const restored = blank ? null : (await settings.load()).window;
+  const restored = blank ? null : await lastBounds(services);
   const window = await desktop.openWindow({
     title: "Vantor",
     width: restored?.width ?? DEFAULT_WIDTH,
@@ -42,6 +42,16 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
   }
   keepBounds(window, services);
   providerSelection.broadcastProviderSnapshots();
+}
+
+/** The window opens also without readable settings: it is where the user learns of the trouble. */
+async function lastBounds({ settings }: Services): Promise<WindowBounds | null> {
+  try {
+    return (await settings.load()).window;
+  } catch (error) {
+    console.error((error as Error).message);
+    return null;
+  }
 }
 
 function keepBounds(window: DesktopWindow, { settings }: Services) {
