@@ -42,10 +42,12 @@ async function start() {
     mayNavigate,
     // It opens the window's page to every program on this machine: for tests alone.
     ...(!isPackaged && { debugPort: process.env.VANTOR_DEBUG_PORT }),
-    onLastWindowClosed: end,
-    onBrowserGone: end,
+    onLastWindowClosed: () => end("the last window was closed"),
+    onBrowserGone: () => end("the browser that shows the window has ended"),
   });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => end(`it was asked to by ${signal}`));
+  }
   const { createApplication } = await application;
   const created = createApplication(desktop);
   quit = created.quit;
@@ -54,10 +56,11 @@ async function start() {
     if (!created.quit.isUnderWay()) throw error;
   });
 
-  function end() {
+  function end(reason: string) {
+    if (quit) return quit.now(reason);
     // Before there is anything to stop, the guard ends the browser.
-    if (quit) quit.now();
-    else process.exit(1);
+    console.log(`Vantor ends before it has started: ${reason}.`);
+    process.exit(1);
   }
 }
 

@@ -11,7 +11,7 @@ export interface Quit {
   /** For a user who asks: one page that says no ends the attempt, and nothing was touched. */
   ifPagesAgree(): Promise<void>;
   /** For a signal, a closed last window or a dead browser: there is nobody left to ask. */
-  now(): void;
+  now(reason: string): void;
   isUnderWay(): boolean;
 }
 
@@ -19,9 +19,10 @@ export function createQuit(services: Services): Quit {
   const { desktop } = services;
   let quitting = false;
 
-  async function now() {
+  async function now(reason: string) {
     if (quitting) return;
     quitting = true;
+    console.log(`Vantor ends: ${reason}.`);
     const stopping = teardown(services).map(async (stop) => {
       try {
         await stop();
@@ -49,9 +50,9 @@ export function createQuit(services: Services): Quit {
           if (!(await window.mayClose(attempt))) return;
         }
       }
-      void now();
+      void now("the user quit");
     },
-    now: () => void now(),
+    now: (reason) => void now(reason),
     isUnderWay: () => quitting,
   };
 }
