@@ -74,19 +74,16 @@ export type CallDispatch = ReturnType<typeof createCallDispatch>;
 export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
   const { attachments, connections, providerId, vaultUnlocked } = input;
   const checkCall = createCallGate({ ...input, isActive: () => !session.aborted });
+  const knownTools = new Map(
+    [...connections.values()].flatMap((record) => knownToolsOf(record, input.autoRead)),
+  );
   const toldBlocks = new Set<string>();
 
   /** Every tool that the turn may know of, by the connections as they were at its beginning. */
   function catalog(): BrokeredTool[] {
     return attachments.tools().flatMap((tool) => {
-      const record = connections.get(tool.serverId);
-      const entry = record?.toolCatalog.find(({ name }) => name === tool.name);
-      if (!record || entry?.enabled === false) return [];
-      const action = entry
-        ? effectiveMcpToolAction(entry, mcpServerIdentity(record), input.autoRead)
-        : tool.action;
-      const preparesUpload = profileOf(record)?.prepareTools.includes(tool.name) ?? false;
-      return [{ ...tool, action, alias: aliasOf(record), preparesUpload }];
+      const known = knownTools.get(toolKey(tool.serverId, tool.name));
+      return known ? [{ ...tool, ...known }] : [];
     });
   }
 
@@ -178,7 +175,7 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     tool: BrokeredTool,
   ): McpCallResult {
     const action = refusal.action ?? tool.action;
-    const key = JSON.stringify([tool.serverId, tool.name, reason]);
+    const key = `${toolKey(tool.serverId, tool.name)}/${reason}`;
     if (code === "policy_block" && reason && !toldBlocks.has(key)) {
       toldBlocks.add(key);
       const label = connections.get(tool.serverId)?.name ?? tool.alias;
@@ -240,6 +237,26 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     },
   };
 }
+
+type KnownTool = Pick<BrokeredTool, "alias" | "action" | "preparesUpload">;
+
+function knownToolsOf(
+  record: McpConnectionRecord,
+  autoRead: McpAutoReadState,
+): [key: string, tool: KnownTool][] {
+  const server = mcpServerIdentity(record);
+  const alias = aliasOf(record);
+  const prepareTools = profileOf(record)?.prepareTools ?? [];
+  return record.toolCatalog
+    .filter(({ enabled }) => enabled)
+    .map((entry) => {
+      const action = effectiveMcpToolAction(entry, server, autoRead);
+      const preparesUpload = prepareTools.includes(entry.name);
+      return [toolKey(record.id, entry.name), { alias, action, preparesUpload }];
+    });
+}
+
+const toolKey = (connectionId: string, toolName: string) => `${connectionId}/${toolName}`;
 
 /** As far as a request can name it. */
 function aliasOf(record: McpConnectionRecord): string {
