@@ -8,11 +8,11 @@ import { isInsideAny } from "./workspace-roots";
 type Arguments = Readonly<Record<string, unknown>>;
 
 /** Of all roots together. */
-const MAX_ENTRIES = 20_000;
-const MAX_SEARCHED_BYTES = 256 * 1024;
+const WALK_LIMIT = 20_000;
+const SEARCH_FILE_BYTES = 256 * 1024;
 const MAX_SHOWN_LINE = 400;
 
-const SKIPPED_FOLDERS = new Set([
+const SKIP_DIRS = new Set([
   ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__", ".vs"],
   ...[".idea", "bin", "obj", "dist", "out", ".tmpcl", "coverage", ".cache"],
 ]);
@@ -20,7 +20,7 @@ const SKIPPED_FOLDERS = new Set([
 const SECRET_ENDINGS = [".pem", ".key", ".pfx", ".p12"];
 
 /** Files that are named like secrets are neither found nor read. */
-export function hasSensitiveName(path: string): boolean {
+export function sensitiveName(path: string): boolean {
   const name = basename(path).toLowerCase();
   return (
     name === ".env" ||
@@ -31,7 +31,7 @@ export function hasSensitiveName(path: string): boolean {
 }
 
 /** Lines that hold the query, in the order of the walk. */
-export async function searchText(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
+export async function searchTool(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
   const refuse = (error: string) => ({ ok: false, error, hits: [], count: 0 });
   const { query } = args;
   if (typeof query !== "string" || query === "") return refuse("empty query");
@@ -42,7 +42,7 @@ export async function searchText(args: Arguments, roots: readonly string[]): Pro
   const limit = resultLimit(args);
   const isAllowed = fileFilter(args);
   const hits: { path: string; root: string; line: number; text: string }[] = [];
-  await walkRoots(roots, (path, root) => {
+  await walkFiles(roots, (path, root) => {
     if (!isAllowed(relative(root, path).replaceAll("\\", "/"))) return true;
     const content = searchableText(path);
     // A plain text that stands nowhere in the file stands in no line either.
@@ -58,7 +58,7 @@ export async function searchText(args: Arguments, roots: readonly string[]): Pro
 }
 
 /** Files whose path holds the query. Stars in it mean nothing. */
-export async function searchFiles(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
+export async function findTool(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
   const refuse = (error: string) => ({ ok: false, error, files: [], count: 0 });
   const { query } = args;
   if (typeof query !== "string" || query === "") return refuse("empty query");
@@ -68,7 +68,7 @@ export async function searchFiles(args: Arguments, roots: readonly string[]): Pr
   const whole = query.toLowerCase();
   const fragment = whole.replaceAll("*", "");
   const files: { path: string; root: string }[] = [];
-  await walkRoots(roots, (path, root) => {
+  await walkFiles(roots, (path, root) => {
     const folded = path.toLowerCase();
     if (folded.includes(fragment) || basename(folded) === whole) files.push({ path, root });
     return files.length < limit;
@@ -77,17 +77,17 @@ export async function searchFiles(args: Arguments, roots: readonly string[]): Pr
 }
 
 /** Shows real paths. False from `visit` ends the walk. */
-async function walkRoots(roots: readonly string[], visit: (path: string, root: string) => boolean) {
+async function walkFiles(roots: readonly string[], visit: (path: string, root: string) => boolean) {
   let entries = 0;
   for (const root of roots) {
     const isDone = await walkFolder(root, {
       foldersLast: true,
       follows: (path) => isInsideAny(roots, path),
-      enters: ({ name }) => !SKIPPED_FOLDERS.has(name.toLowerCase()),
-      visit: ({ path }) => hasSensitiveName(path) || visit(path, root),
+      enters: ({ name }) => !SKIP_DIRS.has(name.toLowerCase()),
+      visit: ({ path }) => sensitiveName(path) || visit(path, root),
       onEntry() {
         entries += 1;
-        return entries <= MAX_ENTRIES;
+        return entries <= WALK_LIMIT;
       },
     });
     if (!isDone) return;
@@ -117,7 +117,7 @@ function lineTest(query: string, args: Arguments): ((line: string) => boolean) |
  */
 function searchableText(path: string): string | undefined {
   try {
-    if (statSync(path).size > MAX_SEARCHED_BYTES) return undefined;
+    if (statSync(path).size > SEARCH_FILE_BYTES) return undefined;
     const content = readFileSync(path);
     return content.includes(0) ? undefined : content.toString("utf8");
   } catch {
@@ -135,14 +135,14 @@ function fileFilter(args: Arguments): (path: string) => boolean {
       : undefined;
   const allowed = endings?.map((ending) => ending.toLowerCase());
   return (path) =>
-    (!isGiven(glob) || globMatches(glob, path)) &&
-    (!isGiven(excluded) || !globMatches(excluded, path)) &&
-    (!isGiven(part) || globMatches(part, path)) &&
+    (!isGiven(glob) || globMatch(glob, path)) &&
+    (!isGiven(excluded) || !globMatch(excluded, path)) &&
+    (!isGiven(part) || globMatch(part, path)) &&
     (!allowed || allowed.includes(extname(path).slice(1).toLowerCase()));
 }
 
 /** "*.ending" goes by the name's end, and by its letter case too. */
-function globMatches(glob: string, path: string): boolean {
+function globMatch(glob: string, path: string): boolean {
   const name = path.slice(path.lastIndexOf("/") + 1);
   if (glob.startsWith("*.")) return name.endsWith(glob.slice(1));
   const pattern = glob.toLowerCase();
@@ -166,11 +166,11 @@ function starsMatch(pattern: string, value: string): boolean {
 }
 
 function resultLimit({ max_results: value }: Arguments): number {
-  return clamped(value, 1, 500, 100);
+  return clamp(value, 1, 500, 100);
 }
 
 /** A number held within its bounds; anything else is the default. */
-export function clamped(value: unknown, least: number, most: number, byDefault: number): number {
+export function clamp(value: unknown, least: number, most: number, byDefault: number): number {
   const given = typeof value === "number" && Number.isFinite(value) ? Math.trunc(value) : byDefault;
   return Math.min(most, Math.max(least, given));
 }

@@ -2,7 +2,7 @@ import { readFile, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { canonicalizeRoots, isInsideAny, selectRoots } from "./workspace-roots";
-import { clamped, hasSensitiveName, searchFiles, searchText } from "./workspace-search";
+import { clamp, findTool, searchTool, sensitiveName } from "./workspace-search";
 
 /** More is no text that anybody reads, and would fill the memory. */
 const MAX_FILE_BYTES = 256 * 1024 * 1024;
@@ -21,23 +21,23 @@ export async function executeWorkspaceTool(
   const roots = await canonicalizeRoots(grantedRoots);
   switch (name) {
     case "workspace_search":
-      return searchText(args, selectRoots(roots, args.scope));
+      return searchTool(args, selectRoots(roots, args.scope));
     case "workspace_find_files":
-      return searchFiles(args, selectRoots(roots, args.scope));
+      return findTool(args, selectRoots(roots, args.scope));
     case "workspace_read_file":
-      return readLines(args, roots);
+      return readFileTool(args, roots);
     default:
       return refusal("unknown tool");
   }
 }
 
-async function readLines(
+async function readFileTool(
   args: Readonly<Record<string, unknown>>,
   roots: readonly string[],
 ): Promise<ToolPayload> {
   const path = await resolveReadPath(args.path, roots);
   const stats = path === undefined ? undefined : await stat(path).catch(() => undefined);
-  if (path === undefined || hasSensitiveName(path) || !stats?.isFile()) {
+  if (path === undefined || sensitiveName(path) || !stats?.isFile()) {
     return refusal("file is outside Project Scope or unavailable");
   }
   const content =
@@ -47,9 +47,9 @@ async function readLines(
     return refusal("binary files are not readable through Workspace retrieval");
   }
 
-  const lineStart = clamped(args.line_start, 1, 100_000_000, 1);
-  const lastWanted = clamped(args.line_end, 0, 100_000_000, 0) || Number.POSITIVE_INFINITY;
-  const budget = clamped(args.max_bytes, 1024, 1_048_576, 262_144);
+  const lineStart = clamp(args.line_start, 1, 100_000_000, 1);
+  const lastWanted = clamp(args.line_end, 0, 100_000_000, 0) || Number.POSITIVE_INFINITY;
+  const budget = clamp(args.max_bytes, 1024, 1_048_576, 262_144);
   const taken: string[] = [];
   let bytes = 0;
   let truncated = false;

@@ -20,8 +20,8 @@ export const MEMORY_TOOL_NAMES = [
   "memory_get",
   "memory_relationships",
 ] as const;
-export const MOVE_TOOL_NAME = "workspace_move_file";
-export const EXTERNAL_WRITE_TOOL_NAME = "workspace_write_external_file";
+export const WORKSPACE_MOVE_TOOL_NAME = "workspace_move_file";
+export const WORKSPACE_EXTERNAL_WRITE_TOOL_NAME = "workspace_write_external_file";
 
 export type WorkspaceToolName = (typeof WORKSPACE_TOOL_NAMES)[number];
 export type GitToolName = (typeof GIT_TOOL_NAMES)[number];
@@ -29,7 +29,7 @@ export type MemoryToolName = (typeof MEMORY_TOOL_NAMES)[number];
 
 const scope = text("Optional Project Scope root name or exact root path");
 
-export const WORKSPACE_TOOLS = [
+export const workspaceToolDescriptors = [
   tool(
     "workspace_search",
     "Search current Project Scope source files with bounded structured results",
@@ -69,7 +69,7 @@ export const WORKSPACE_TOOLS = [
   ),
 ];
 
-const GIT_LOCATION = {
+const GIT_LOCATION_PROPERTIES = {
   scope: text(
     "Optional Project Scope root name or exact root path; defaults to the first project root",
   ),
@@ -85,17 +85,17 @@ const gitOutput: ToolProperty = {
 };
 const contextLines = wholeNumber(0, 50, 3);
 
-export const GIT_TOOLS = [
+export const gitToolDescriptors = [
   tool(
     "git_status",
     "Read-only: branch, ahead/behind and changed or untracked files of a local Git repository in Project Scope. No shell is used.",
-    GIT_LOCATION,
+    GIT_LOCATION_PROPERTIES,
   ),
   tool(
     "git_log",
     "Read-only: list commits (hash, author, date, subject) of a local Git repository in Project Scope, newest first. Use this instead of a shell for questions about local commits.",
     {
-      ...GIT_LOCATION,
+      ...GIT_LOCATION_PROPERTIES,
       revision: text("Commit, branch, tag, HEAD~N, or a range such as main..HEAD; default HEAD"),
       limit: wholeNumber(1, 100, 20),
       skip: wholeNumber(0, 100_000, 0),
@@ -105,7 +105,7 @@ export const GIT_TOOLS = [
     "git_show",
     "Read-only: show one commit (message, author, date and patch) of a local Git repository in Project Scope. Fails with an explicit error when the commit does not exist; never guess commit contents from other files.",
     {
-      ...GIT_LOCATION,
+      ...GIT_LOCATION_PROPERTIES,
       revision: text("Commit hash, branch, tag, or HEAD~N"),
       output: gitOutput,
       context_lines: contextLines,
@@ -116,7 +116,7 @@ export const GIT_TOOLS = [
     "git_diff",
     "Read-only: diff of a local Git repository in Project Scope. Default compares the working tree with the index; staged=true compares the index with HEAD; base (and optional target) compare commits. Untracked files are listed by git_status, not shown here.",
     {
-      ...GIT_LOCATION,
+      ...GIT_LOCATION_PROPERTIES,
       base: text("Optional base commit, branch, or tag"),
       target: text("Optional second commit; requires base"),
       staged: { ...flag, default: false },
@@ -128,7 +128,7 @@ export const GIT_TOOLS = [
 
 const project = text("Exact open Project Scope folder name");
 
-export const MEMORY_TOOLS = [
+export const memoryToolDescriptors = [
   tool(
     "memory_search",
     "Search project-scoped local Vantor Memory, including archived db_only documents",
@@ -163,9 +163,9 @@ export const MEMORY_TOOLS = [
   ),
 ];
 
-export const MOVE_TOOL = changing(
+export const moveToolDescriptor = changing(
   tool(
-    MOVE_TOOL_NAME,
+    WORKSPACE_MOVE_TOOL_NAME,
     "Rename or move one regular file inside the current project. This is the only way to rename a file: do not use shell mv and do not copy then delete. Never overwrites, never leaves the project, and may ask the user to approve. Directories are not supported.",
     {
       from: text("Existing file, relative to the project root"),
@@ -177,9 +177,9 @@ export const MOVE_TOOL = changing(
   ),
 );
 
-export const EXTERNAL_WRITE_TOOL = changing(
+export const externalWriteToolDescriptor = changing(
   tool(
-    EXTERNAL_WRITE_TOOL_NAME,
+    WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
     "Create one NEW UTF-8 text file at an absolute or ~/ path outside the current project (for example a handoff, a report or an export). The user is shown the exact path and content and must approve each file. Never overwrites, never follows symlinks, refuses system and configuration folders, secrets and scripts, and takes at most 1 MiB. Failures name their cause: USER_DECLINED means the user said no; every other code (POLICY_BLOCKED, PATH_NOT_ALLOWED, SAFE_GUARD_BLOCKED and so on) means Vantor refused automatically. Do not retry a refused path.",
     {
       path: text("Absolute destination, or a path starting with ~/"),

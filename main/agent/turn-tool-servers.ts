@@ -1,8 +1,8 @@
 import {
-  EXTERNAL_WRITE_TOOL_NAME,
   GIT_TOOL_NAMES,
   MEMORY_TOOL_NAMES,
-  MOVE_TOOL_NAME,
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
   WORKSPACE_TOOL_NAMES,
 } from "../../common/workspace-tools";
 import type { AgentHostInputs, McpTurnSession, WorkspaceServerOptions } from "./agent-host-inputs";
@@ -76,8 +76,8 @@ const RETRIEVAL_TOOLS = [...WORKSPACE_TOOL_NAMES, ...GIT_TOOL_NAMES, ...MEMORY_T
 
 /** Which variable of the server's environment brings which tool. */
 const MUTATION_TOOLS = {
-  VANTOR_WORKSPACE_MOVE: MOVE_TOOL_NAME,
-  VANTOR_WORKSPACE_EXTERNAL_WRITE: EXTERNAL_WRITE_TOOL_NAME,
+  VANTOR_WORKSPACE_MOVE: WORKSPACE_MOVE_TOOL_NAME,
+  VANTOR_WORKSPACE_EXTERNAL_WRITE: WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
   VANTOR_BROKER_SSH: "vantor_ssh",
   VANTOR_BROKER_QUERY: "vantor_query",
 };

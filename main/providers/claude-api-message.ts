@@ -25,7 +25,7 @@ const isName = textOf(1, 128);
 const CUT_OFF = ["max_tokens", "model_context_window_exceeded"];
 
 /** Nothing for a message that holds anything but text and calls of tools. */
-export function parseClaudeReply(text: string): ClaudeReply | undefined {
+export function parseMessage(text: string): ClaudeReply | undefined {
   const body = parsedJson(text);
   if (!isPlainObject(body) || !Array.isArray(body.content) || body.content.length === 0) {
     return undefined;

@@ -3,7 +3,7 @@ import { parsedJson } from "../../common/json";
 import { askClaudeApi, ClaudeApiFailure } from "./claude-api-request";
 
 const LIST_LIMIT_MS = 60_000;
-const MAX_PAGES = 8;
+const PAGE_LIMIT = 8;
 
 const TEXTS = {
   rejected: "Claude model list rejected the key.",
@@ -18,14 +18,11 @@ export interface ClaudeApiModel {
 }
 
 /** The models that the key may use, the newest first. */
-export async function listClaudeApiModels(
-  key: string,
-  signal?: AbortSignal,
-): Promise<ClaudeApiModel[]> {
+export async function listModels(key: string, signal?: AbortSignal): Promise<ClaudeApiModel[]> {
   const deadline = Date.now() + LIST_LIMIT_MS;
   const models: ClaudeApiModel[] = [];
   let cursor: unknown;
-  for (let page = 1; page <= MAX_PAGES; page += 1) {
+  for (let page = 1; page <= PAGE_LIMIT; page += 1) {
     const after = page === 1 ? "" : `&after_id=${cursor}`;
     const { text } = await askClaudeApi({
       ...{ path: `/v1/models?limit=1000${after}`, key, signal, texts: TEXTS },
@@ -36,7 +33,7 @@ export async function listClaudeApiModels(
       throw new ClaudeApiFailure("Claude model list returned invalid JSON.");
     }
     models.push(...body.data.flatMap(parseModel));
-    if (body.has_more !== true || page === MAX_PAGES) break;
+    if (body.has_more !== true || page === PAGE_LIMIT) break;
     const next = body.last_id;
     if (!isString(next) || next === cursor || !/^[\w.-]+$/.test(next)) {
       throw new ClaudeApiFailure("Claude model list returned an invalid pagination cursor.");

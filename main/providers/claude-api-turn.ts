@@ -1,15 +1,15 @@
 import type { TokenUsage } from "../../common/jobs";
 import type { ProviderTurn, SeedTurn } from "../agent/provider-adapter";
-import { type ClaudeReply, parseClaudeReply, type ToolUse } from "./claude-api-message";
+import { type ClaudeReply, parseMessage, type ToolUse } from "./claude-api-message";
 import { askClaudeApi, ClaudeApiFailure } from "./claude-api-request";
 import { type ClaudeApiTool, claudeApiTools } from "./claude-api-tools";
 import { claudeMessageUsage } from "./usage-readers";
 
 const REQUEST_LIMIT_MS = 300_000;
 const MAX_TOKENS = 8192;
-const MAX_ROUNDS = 8;
-const MAX_CALLS = 8;
-const MAX_TOOL_BYTES = 1024 * 1024;
+const CLAUDE_API_TOOL_ROUND_LIMIT = 8;
+const CLAUDE_API_TOOL_CALL_LIMIT = 8;
+const CLAUDE_API_TOOL_BYTES_LIMIT = 1024 * 1024;
 
 const TEXTS = {
   rejected: "Claude chat request was rejected.",
@@ -49,7 +49,8 @@ export async function runClaudeApiTurn(
     if (reply.toolUses.length === 0 || reply.isCutOff) return { reply, usage };
 
     const calls = reply.toolUses.map((use) => ({ use, tool: toolOf(use, tools) }));
-    if (calls.length > MAX_CALLS || round === MAX_ROUNDS) throw new ClaudeApiFailure(INVALID);
+    if (calls.length > CLAUDE_API_TOOL_CALL_LIMIT || round === CLAUDE_API_TOOL_ROUND_LIMIT)
+      throw new ClaudeApiFailure(INVALID);
     const isChange = calls.some(({ tool }) => tool.changesFiles);
     turn.onActivity({ op: "phase", phase: isChange ? "Editing files" : "Using tools" });
     const results: object[] = [];
@@ -73,7 +74,7 @@ async function askModel(
       ...(offered.length > 0 && { tools: offered }),
     },
   });
-  const reply = parseClaudeReply(text);
+  const reply = parseMessage(text);
   if (!reply) throw new ClaudeApiFailure(INVALID);
   return reply;
 }
@@ -91,7 +92,7 @@ function createToolRunner({ key, signal }: ClaudeApiTurn) {
     const { ok, content } = await tool.call(input, signal);
     signal.throwIfAborted();
     bytes += Buffer.byteLength(content);
-    if (bytes > MAX_TOOL_BYTES) throw new ClaudeApiFailure(TEXTS.failed);
+    if (bytes > CLAUDE_API_TOOL_BYTES_LIMIT) throw new ClaudeApiFailure(TEXTS.failed);
     return {
       ...{ type: "tool_result", tool_use_id: id },
       content: content.replaceAll(key, "[redacted]"),

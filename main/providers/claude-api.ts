@@ -5,11 +5,11 @@ import { type ClaudeApiConnection, KEY_SAVED } from "../../common/provider-snaps
 import type { ProviderTurn, SeedTurn } from "../agent/provider-adapter";
 import { createApiKeyStore, type KeyringPart } from "./api-key-store";
 import { safeReplyLines } from "./claude-api-message";
-import { type ClaudeApiModel, listClaudeApiModels } from "./claude-api-models";
+import { type ClaudeApiModel, listModels } from "./claude-api-models";
 import { ClaudeApiFailure } from "./claude-api-request";
 import { runClaudeApiTurn } from "./claude-api-turn";
 
-const SENT_TURNS = 12;
+const HISTORY_LIMIT = 12;
 const KEPT_TURNS = 48;
 
 const LOCKED = "Unlock the vault in Security before connecting an API key.";
@@ -85,7 +85,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
 
   /** Those that are loaded already, unless there are none. */
   async function loadModels(key: string, signal?: AbortSignal) {
-    if (state.models.length === 0) state.models = await listClaudeApiModels(key, signal);
+    if (state.models.length === 0) state.models = await listModels(key, signal);
   }
 
   async function refresh() {
@@ -105,7 +105,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     show({ pending: true, notice: "" });
     let models: ClaudeApiModel[];
     try {
-      models = await listClaudeApiModels(key);
+      models = await listModels(key);
     } catch (error) {
       return show({ pending: false, notice: textOf(error) });
     }
@@ -152,7 +152,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
       );
     }
     const history = histories.get(turn.conversationId) ?? turn.earlierTurns ?? [];
-    const earlier = spokenTurns(history.slice(-SENT_TURNS));
+    const earlier = spokenTurns(history.slice(-HISTORY_LIMIT));
     const { reply, usage } = await runClaudeApiTurn({ key, model, earlier, turn, signal });
 
     turn.onActivity({ op: "phase", phase: "Writing response" });

@@ -12,7 +12,7 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { apiToken } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
-import { type ApiToolHostInput, createApiToolHost } from "./api-tool-host";
+import { type ApiToolHostInput, createWorkspaceReadToolHost } from "./api-tool-host";
 
 const FILES: Record<string, string | Buffer> = {
   "app/a.txt": "one\r\ntwo\r\n",
@@ -40,7 +40,7 @@ function openHost(inputs: Partial<ApiToolHostInput> = {}) {
   symlinkSync("a.txt", at("app/link.txt"));
   linkSync(at("app/open.ts"), at("app/twin.ts"));
   const allowed = { allowed: true, writeAllowed: true };
-  const host = createApiToolHost({
+  const host = createWorkspaceReadToolHost({
     ...{ roots: [at("app"), at("outside")], writableRoots: [at("app")], allowWrites: true },
     readOnlyRoots: [at("app/peer")],
     authorize: async () => ({ ...allowed, safeguardPatterns: ["*.private"] }),

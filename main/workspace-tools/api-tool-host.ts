@@ -1,22 +1,22 @@
 import { isOneOf, isPlainObject } from "../../common/checks";
 import { type ToolDescriptor, type ToolPayload, text, tool } from "../../common/tool-descriptor";
 import {
-  EXTERNAL_WRITE_TOOL,
-  EXTERNAL_WRITE_TOOL_NAME,
-  GIT_TOOLS,
-  MOVE_TOOL,
-  MOVE_TOOL_NAME,
+  externalWriteToolDescriptor,
+  gitToolDescriptors,
+  moveToolDescriptor,
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
   WORKSPACE_TOOL_NAMES,
-  WORKSPACE_TOOLS,
+  workspaceToolDescriptors,
 } from "../../common/workspace-tools";
 import type { WorkspaceToolHost } from "../agent/provider-adapter";
 import { INVALID_INPUT, parseReadInput, parseWriteInput } from "./api-tool-input";
 import { fits, tooMuch } from "./guarded-tool";
 import { runGuardedToolInThread } from "./guarded-tool-thread";
 import {
+  executeWorkspaceWrite,
   type WorkspaceAuthorization,
   type WritePlaces,
-  writeWorkspaceFile,
 } from "./versioned-write";
 
 type Arguments = Record<string, unknown>;
@@ -34,10 +34,10 @@ export interface ApiToolHostInput extends WritePlaces {
   externalWrite: Change;
 }
 
-const WRITE_TOOL_NAME = "workspace_write_file";
+const WORKSPACE_WRITE_TOOL_NAME = "workspace_write_file";
 
 const WRITE_TOOL = tool(
-  WRITE_TOOL_NAME,
+  WORKSPACE_WRITE_TOOL_NAME,
   "Atomically create or replace one UTF-8 file in the current Project Scope after checking its expected version",
   {
     path: text("Project-relative file path"),
@@ -47,7 +47,7 @@ const WRITE_TOOL = tool(
   ["path", "content", "expected_sha256"],
 );
 
-const CHANGES = [MOVE_TOOL, EXTERNAL_WRITE_TOOL, WRITE_TOOL];
+const CHANGES = [moveToolDescriptor, externalWriteToolDescriptor, WRITE_TOOL];
 
 type PreparedCall = (
   authorization: WorkspaceAuthorization,
@@ -66,10 +66,14 @@ function changing(
  * Vantor's tools for a model that is called over its maker's API, where no agent's program could
  * start the tool server. They run here, and what they find passes the safeguard before it leaves.
  */
-export function createApiToolHost(input: ApiToolHostInput): WorkspaceToolHost {
+export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceToolHost {
   const { roots, allowWrites, authorize } = input;
   const changes = allowWrites ? CHANGES : [];
-  const offered = [...WORKSPACE_TOOLS, ...(input.git ? GIT_TOOLS : []), ...changes];
+  const offered = [
+    ...workspaceToolDescriptors,
+    ...(input.git ? gitToolDescriptors : []),
+    ...changes,
+  ];
 
   async function run(name: string, value: unknown, signal?: AbortSignal): Promise<ToolPayload> {
     signal?.throwIfAborted();
@@ -93,17 +97,17 @@ export function createApiToolHost(input: ApiToolHostInput): WorkspaceToolHost {
       return ({ safeguardPatterns: patterns }, signal) =>
         runGuardedToolInThread({ tool: name, args, roots, patterns }, signal);
     }
-    if (name === WRITE_TOOL_NAME) {
+    if (name === WORKSPACE_WRITE_TOOL_NAME) {
       const request = parseWriteInput(value);
       return changing("workspace write is not authorized", (signal) =>
-        writeWorkspaceFile(request, input, signal),
+        executeWorkspaceWrite(request, input, signal),
       );
     }
     if (!isPlainObject(value)) throw new Error(INVALID_INPUT);
-    if (name === MOVE_TOOL_NAME) {
+    if (name === WORKSPACE_MOVE_TOOL_NAME) {
       return changing("workspace rename is not authorized", (signal) => input.move(value, signal));
     }
-    if (name === EXTERNAL_WRITE_TOOL_NAME) {
+    if (name === WORKSPACE_EXTERNAL_WRITE_TOOL_NAME) {
       return changing("creating files outside the project is not authorized", (signal) =>
         input.externalWrite(value, signal),
       );

@@ -1,7 +1,7 @@
 import { isBoolean, isString, textOf } from "../../common/checks";
 import { payload } from "../core/payload";
 import { hasLongLine } from "./file-content";
-import { isSafeWritePath, MAX_FILE_BYTES, type VersionedWrite } from "./versioned-write";
+import { MAX_FILE_BYTES, safeRelativeWritePath, type VersionedWrite } from "./versioned-write";
 
 /** What the model is told of an input that a tool can't take. */
 export const INVALID_INPUT = "invalid workspace tool input";
@@ -50,7 +50,7 @@ export function parseReadInput(tool: keyof typeof READ_INPUTS, input: unknown) {
 }
 
 export const parseWriteInput: (input: unknown) => VersionedWrite = payload(INVALID_INPUT, {
-  path: (value: unknown): value is string => isName(value) && isSafeWritePath(value),
+  path: (value: unknown): value is string => isName(value) && safeRelativeWritePath(value),
   content: (value: unknown): value is string =>
     isString(value) &&
     !value.includes("\0") &&

@@ -4,7 +4,7 @@ import type { AgentHostInputs } from "../agent/agent-host-inputs";
 import type { TurnProjectAccess } from "../agent/provider-permissions";
 import { vantorRootFor } from "../agent/vantor-folder";
 import type { Services } from "../services";
-import { createApiToolHost } from "./api-tool-host";
+import { createWorkspaceReadToolHost } from "./api-tool-host";
 import type { ToolExecutors } from "./memory-tool-host";
 import type { WorkspaceAuthorization } from "./versioned-write";
 
@@ -57,7 +57,7 @@ export function createApiWorkspaces({
     const places = { writableRoots, readOnlyRoots: [...readOnlyRoots, ...attachments] };
     const { conversationId, turnId } = own;
     const turn = { conversationId, jobId: `${conversationId}#${turnId}` };
-    return createApiToolHost({
+    return createWorkspaceReadToolHost({
       ...{ ...places, authorize, roots: [...writableRoots, ...readOnlyRoots] },
       allowWrites: mode === "execute" && first.writeAllowed,
       git: later().agentGitTool,

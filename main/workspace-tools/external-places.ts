@@ -41,7 +41,7 @@ export interface ProtectedPlaces {
   folders: readonly string[];
 }
 
-export function isProtectedPlace(path: string, { homes, folders }: ProtectedPlaces): boolean {
+export function protectedLocation(path: string, { homes, folders }: ProtectedPlaces): boolean {
   const place = folded(path);
   const pieces = place.split(/[/\\]/);
   const name = pieces.at(-1) ?? "";

@@ -1,6 +1,6 @@
 import { ToolRefusal } from "./changing-tool";
 
-const MESSAGES = {
+const EXTERNAL_WRITE_MESSAGES = {
   USER_DECLINED: "The user declined this request.",
   APPROVAL_TIMED_OUT:
     "The approval request ended without an answer. This is not a refusal; ask again if the file is still wanted.",
@@ -19,7 +19,10 @@ const MESSAGES = {
 };
 
 /** With the code's usual message when it needs none of its own. */
-export function externalRefusal(code: keyof typeof MESSAGES, message = MESSAGES[code]) {
+export function externalRefusal(
+  code: keyof typeof EXTERNAL_WRITE_MESSAGES,
+  message = EXTERNAL_WRITE_MESSAGES[code],
+) {
   return new ToolRefusal(code, message);
 }
 
@@ -30,6 +33,6 @@ export function badArgument(message: string) {
 
 /** The standard message of a missing folder, with what is missing. */
 export function missingParents(names: readonly string[]) {
-  const message = `${MESSAGES.PARENT_MISSING} Missing: ${names.join("/")}`;
+  const message = `${EXTERNAL_WRITE_MESSAGES.PARENT_MISSING} Missing: ${names.join("/")}`;
   return externalRefusal("PARENT_MISSING", message);
 }

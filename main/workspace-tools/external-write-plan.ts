@@ -1,7 +1,7 @@
 import { lstat, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isMissing } from "../projects/root-jail";
-import { isProtectedPlace, type ProtectedPlaces } from "./external-places";
+import { type ProtectedPlaces, protectedLocation } from "./external-places";
 import { externalRefusal, missingParents } from "./external-refusal";
 
 /** Where a new file would really land. Two plans of the same texts mean the same place. */
@@ -18,7 +18,7 @@ const MAX_NAME_BYTES = 255;
 const MAX_NEW_FOLDERS = 3;
 const MAX_LEVELS = 64;
 
-export async function planExternalWrite(
+export async function planDestination(
   requested: string,
   createParents: boolean,
   places: ProtectedPlaces,
@@ -48,7 +48,7 @@ export async function planExternalWrite(
   const taken = await entryAt(destination);
   if (taken?.isSymbolicLink()) throw notAllowed("The destination is a symbolic link.");
   if (taken) throw externalRefusal("DESTINATION_EXISTS");
-  if ([destination, requested].some((path) => isProtectedPlace(path, places))) throw notAllowed();
+  if ([destination, requested].some((path) => protectedLocation(path, places))) throw notAllowed();
   return { destination, ancestor, ancestorId: `${stats.dev}:${stats.ino}`, newFolders };
 }
 

@@ -13,7 +13,7 @@ import { expect, test } from "vitest";
 import { apiToken } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { ToolQuestion } from "./changing-tool";
-import { type ExternalWriteInput, writeExternalFile } from "./external-write";
+import { type ExternalWriteInput, executeWorkspaceExternalWrite } from "./external-write";
 
 function openHome(inputs: Partial<ExternalWriteInput> = {}) {
   const home = temporaryFolder();
@@ -27,7 +27,7 @@ function openHome(inputs: Partial<ExternalWriteInput> = {}) {
   const questions: ToolQuestion[] = [];
   const audits: unknown[] = [];
   const write = (args: unknown) =>
-    writeExternalFile(
+    executeWorkspaceExternalWrite(
       args,
       { conversationId: "c", jobId: "c#1" },
       {

@@ -10,7 +10,7 @@ import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./
 import type { ProtectedPlaces } from "./external-places";
 import { externalRefusal } from "./external-refusal";
 import { type ExternalWriteRequest, parseExternalWrite } from "./external-write-arguments";
-import { type ExternalPlan, planExternalWrite } from "./external-write-plan";
+import { type ExternalPlan, planDestination } from "./external-write-plan";
 
 export interface ExternalWriteInput extends ChangingToolInput<ApprovalOutcome> {
   /** The user's own folder; empty when unknown. */
@@ -30,7 +30,7 @@ const DENIALS = [
  * Creates one text file outside the project, after the user has seen where and what. Between the
  * question and the answer everything can change, so everything is looked at twice.
  */
-export function writeExternalFile(
+export function executeWorkspaceExternalWrite(
   args: unknown,
   turn: ToolTurn,
   input: ExternalWriteInput,
@@ -46,7 +46,7 @@ export function writeExternalFile(
       homes: [home, ...(await canonicalizeRoots([home]))].filter(Boolean),
       folders: [...protectedRoots, ...(await canonicalizeRoots(protectedRoots))],
     };
-    const plan = await planExternalWrite(request.destination, createParents, places);
+    const plan = await planDestination(request.destination, createParents, places);
     const patterns = await input.safeguardPatterns();
     refuseProtected(plan, request.text, patterns);
 
@@ -104,7 +104,7 @@ async function refuseChanged(
   { destination, createParents }: ExternalWriteRequest,
   places: ProtectedPlaces,
 ) {
-  const now = await planExternalWrite(destination, createParents, places).catch((error) => {
+  const now = await planDestination(destination, createParents, places).catch((error) => {
     if (error instanceof ToolRefusal && error.code === "DESTINATION_EXISTS") throw error;
     return undefined;
   });

@@ -5,12 +5,12 @@ import { isOneOf, isPlainObject, isString } from "../../common/checks";
 import { parsedJson } from "../../common/json";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import {
-  EXTERNAL_WRITE_TOOL_NAME,
   GIT_TOOL_NAMES,
   type GitToolName,
   MEMORY_TOOL_NAMES,
   type MemoryToolName,
-  MOVE_TOOL_NAME,
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
 } from "../../common/workspace-tools";
 import type { TurnGrant, TurnGrants } from "../agent/turn-grants";
 import type { ToolTurn } from "./changing-tool";
@@ -62,7 +62,10 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
     }
     const grant = isString(request.token) ? turnGrants.find(request.token) : undefined;
     if (!grant) return refusal("unauthorized");
-    const isChange = isOneOf(request.tool, [MOVE_TOOL_NAME, EXTERNAL_WRITE_TOOL_NAME]);
+    const isChange = isOneOf(request.tool, [
+      WORKSPACE_MOVE_TOOL_NAME,
+      WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+    ]);
     const limits = {
       timeoutMs: isChange ? CHANGE_LIMIT_MS : callLimitMs,
       late: refusal("Local Memory request timed out"),
@@ -83,7 +86,7 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
     const { tool } = request;
     const args = isPlainObject(request.arguments) ? request.arguments : {};
     const asked = Array.isArray(request.roots) ? request.roots.filter(isString) : [];
-    if (tool === EXTERNAL_WRITE_TOOL_NAME) {
+    if (tool === WORKSPACE_EXTERNAL_WRITE_TOOL_NAME) {
       const turn = turnOf(request.context, grant, [grant.conversationId]);
       return turn && grant.writableRoots.length > 0
         ? input.externalWrite(args, turn, signal)
@@ -92,7 +95,7 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
             "UNAVAILABLE",
           );
     }
-    if (tool === MOVE_TOOL_NAME) {
+    if (tool === WORKSPACE_MOVE_TOOL_NAME) {
       const turn = turnOf(request.context, grant, [grant.conversationId, ""]);
       const writableRoots = await rootsWithin(grant.writableRoots, asked);
       const readOnlyRoots = grant.readableRoots.filter(

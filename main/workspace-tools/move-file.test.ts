@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { apiToken } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { ChangingToolInput, ToolQuestion } from "./changing-tool";
-import { moveWorkspaceFile } from "./move-file";
+import { executeWorkspaceMove } from "./move-file";
 
 /** A project with a few files, beside the folder that holds Vantor's own. */
 function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}) {
@@ -29,7 +29,7 @@ function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}) {
   const audits: unknown[] = [];
   const questions: ToolQuestion[] = [];
   const move = (from: unknown, to: unknown, more = {}) =>
-    moveWorkspaceFile(
+    executeWorkspaceMove(
       { from, to, ...more },
       {
         ...{ conversationId: "c", jobId: "c#1", readOnlyRoots: [at("app/peer")] },

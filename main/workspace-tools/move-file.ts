@@ -35,7 +35,7 @@ const MAX_PATH_LENGTH = 4096;
 const MAX_INSPECTED_BYTES = 8 * 1024 * 1024;
 
 /** Renames one file within a project when the policy or the user allows it. Never overwrites. */
-export function moveWorkspaceFile(
+export function executeWorkspaceMove(
   args: unknown,
   turn: MoveTurn,
   input: ChangingToolInput<boolean>,

@@ -10,7 +10,7 @@ import { applicationExecutable } from "../core/build-facts";
  * environment holds secrets: it goes to the agent by its protocol or in the owner's own files, never
  * as an argument.
  */
-export function workspaceServers(options: WorkspaceServerOptions): McpServerSpec[] {
+export function workspaceAcpServers(options: WorkspaceServerOptions): McpServerSpec[] {
   const { scriptPath, serverName = "vantor-workspace" } = options;
   const roots = options.roots.filter(Boolean);
   if (roots.length === 0 || scriptPath === "") return [];

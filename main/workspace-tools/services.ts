@@ -1,15 +1,18 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { type Lazy, lazy } from "../../base/lazy";
-import { EXTERNAL_WRITE_TOOL_NAME, MOVE_TOOL_NAME } from "../../common/workspace-tools";
+import {
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
+} from "../../common/workspace-tools";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";
 import { createApiWorkspaces } from "./api-workspace";
 import type { ToolAudit, ToolQuestion } from "./changing-tool";
-import { writeExternalFile } from "./external-write";
+import { executeWorkspaceExternalWrite } from "./external-write";
 import { createMemoryToolHost, type MemoryToolHost, type ToolExecutors } from "./memory-tool-host";
-import { moveWorkspaceFile } from "./move-file";
-import { workspaceServers } from "./server-launch-spec";
+import { executeWorkspaceMove } from "./move-file";
+import { workspaceAcpServers } from "./server-launch-spec";
 
 /** A little less than the agent's tool server waits. */
 const APPROVAL_MS = 100_000;
@@ -41,8 +44,8 @@ export function createWorkspaceToolServices(
         false,
       );
   }
-  const askToMove = askUser("filesystem.rename", MOVE_TOOL_NAME);
-  const askToWrite = askUser("filesystem.external_write", EXTERNAL_WRITE_TOOL_NAME, 400);
+  const askToMove = askUser("filesystem.rename", WORKSPACE_MOVE_TOOL_NAME);
+  const askToWrite = askUser("filesystem.external_write", WORKSPACE_EXTERNAL_WRITE_TOOL_NAME, 400);
 
   const safeguardPatterns = () => later().requireSecurity().protectedPatterns();
   const decide = (action: string) => () => later().requireSecurity().decision(action);
@@ -65,9 +68,9 @@ export function createWorkspaceToolServices(
   };
 
   const move: ToolExecutors["move"] = (args, turn, signal) =>
-    moveWorkspaceFile(args, turn, moveInput, signal);
+    executeWorkspaceMove(args, turn, moveInput, signal);
   const externalWrite: ToolExecutors["externalWrite"] = (args, turn, signal) =>
-    writeExternalFile(args, turn, externalWriteInput, signal);
+    executeWorkspaceExternalWrite(args, turn, externalWriteInput, signal);
 
   const requireMemoryToolHost = lazy(() =>
     createMemoryToolHost({
@@ -80,7 +83,7 @@ export function createWorkspaceToolServices(
 
   agentHostParts.workspaceServer = {
     scriptPath: join(import.meta.dirname, "workspace-mcp.program.mjs"),
-    servers: workspaceServers,
+    servers: workspaceAcpServers,
   };
   const api = { userDataRoot, later, safeguardPatterns, move, externalWrite };
   agentHostParts.claudeApiWorkspace = createApiWorkspaces(api);

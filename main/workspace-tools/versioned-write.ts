@@ -24,7 +24,7 @@ export interface WorkspaceAuthorization {
 }
 
 export interface VersionedWrite {
-  /** Below a writable root; passed `isSafeWritePath`. */
+  /** Below a writable root; passed `safeRelativeWritePath`. */
   path: string;
   content: string;
   /** Of the file that is to be replaced, or "missing". */
@@ -43,7 +43,7 @@ export const MAX_FILE_BYTES = 256 * 1024;
 const MISSING = "missing";
 
 /** Names that every system takes, so that a project can be checked out everywhere. */
-export function isSafeWritePath(path: string): boolean {
+export function safeRelativeWritePath(path: string): boolean {
   return path.split("/").every(
     (name) =>
       // biome-ignore lint/suspicious/noControlCharactersInRegex: no file is to be named with them.
@@ -57,7 +57,7 @@ export function isSafeWritePath(path: string): boolean {
  * Creates or replaces one file as a whole, when it still is as the agent has last read it. Throws
  * only when the signal has fired.
  */
-export async function writeWorkspaceFile(
+export async function executeWorkspaceWrite(
   request: VersionedWrite,
   { writableRoots, readOnlyRoots, authorize }: WritePlaces,
   signal?: AbortSignal,
@@ -70,9 +70,9 @@ export async function writeWorkspaceFile(
     readOnlyRoots,
     HOST_PATH_STYLE,
   );
-  const target = isAllowed ? await resolveTarget(writableRoots, path) : undefined;
+  const target = isAllowed ? await resolveWriteTarget(writableRoots, path) : undefined;
   if (!target) return refusal("workspace write path is unavailable");
-  return inTurnFor(target.path, async () => {
+  return serializeWorkspaceWrite(target.path, async () => {
     signal?.throwIfAborted();
     const { allowed, writeAllowed, safeguardPatterns } = await authorize();
     signal?.throwIfAborted();
@@ -105,7 +105,7 @@ async function replace(
   }
   signal?.throwIfAborted();
   try {
-    await writeAtOnce(target, content, current, signal);
+    await atomicWorkspaceWrite(target, content, current, signal);
   } catch {
     signal?.throwIfAborted();
     return refusal("workspace file could not be written");
@@ -115,7 +115,10 @@ async function replace(
 }
 
 /** In the first root that has the path's folder. */
-async function resolveTarget(roots: readonly string[], path: string): Promise<Target | undefined> {
+async function resolveWriteTarget(
+  roots: readonly string[],
+  path: string,
+): Promise<Target | undefined> {
   for (const root of await canonicalizeRoots(roots)) {
     const wanted = lexicalInside(root, path, HOST_PATH_STYLE);
     const folder = await realpath(dirname(wanted)).catch(() => undefined);
@@ -150,7 +153,7 @@ async function currentFile({ root, path }: Target): Promise<FileState | undefine
 }
 
 /** Whoever changes the file until the last moment wins, and this fails. */
-async function writeAtOnce(
+async function atomicWorkspaceWrite(
   target: Target,
   content: string,
   expected: FileState,
@@ -179,19 +182,19 @@ async function writeAtOnce(
   });
 }
 
-const queues = new Map<string, { run: SerialQueue; users: number }>();
+const workspaceWriteChains = new Map<string, { run: SerialQueue; users: number }>();
 
 /** One write at a time to each file, whichever conversation it comes from. */
-async function inTurnFor<T>(path: string, write: () => Promise<T>): Promise<T> {
+async function serializeWorkspaceWrite<T>(path: string, write: () => Promise<T>): Promise<T> {
   const key = pathKey(path);
-  const queue = queues.get(key) ?? { run: createSerialQueue(), users: 0 };
-  queues.set(key, queue);
-  queue.users += 1;
+  const chain = workspaceWriteChains.get(key) ?? { run: createSerialQueue(), users: 0 };
+  workspaceWriteChains.set(key, chain);
+  chain.users += 1;
   try {
-    return await queue.run(write);
+    return await chain.run(write);
   } finally {
-    queue.users -= 1;
-    if (queue.users === 0) queues.delete(key);
+    chain.users -= 1;
+    if (chain.users === 0) workspaceWriteChains.delete(key);
   }
 }
 

@@ -1,5 +1,5 @@
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { askVantor } from "./ask-vantor";
+import { exchange } from "./exchange";
 import type { ToolEnvironment } from "./tool-environment";
 
 const CALL_LIMIT_MS = 60_000;
@@ -10,7 +10,7 @@ const FAILURES = {
   timeout: "The browser did not complete the operation in time.",
 };
 
-export async function callBrowserTool(
+export async function callBrowserWorkspaceTool(
   { browser }: ToolEnvironment,
   tool: string,
   args: Readonly<Record<string, unknown>>,
@@ -29,7 +29,7 @@ export async function callBrowserTool(
     };
   }
   const request = { v: 1, op: "call", token, tool, arguments: args, turn };
-  const answer = await askVantor({ address, request, timeoutMs: CALL_LIMIT_MS });
+  const answer = await exchange({ address, request, timeoutMs: CALL_LIMIT_MS });
   if (!("reply" in answer)) return { ok: false, message: FAILURES[answer.failure] };
   const { ok, error_code: code, message } = answer.reply;
   const isTold = ok === true || typeof code === "string" || typeof message === "string";

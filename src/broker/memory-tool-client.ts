@@ -1,6 +1,9 @@
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { EXTERNAL_WRITE_TOOL_NAME, MOVE_TOOL_NAME } from "../../common/workspace-tools";
-import { askVantor } from "./ask-vantor";
+import {
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
+} from "../../common/workspace-tools";
+import { exchange } from "./exchange";
 import type { ToolEnvironment } from "./tool-environment";
 
 type Arguments = Readonly<Record<string, unknown>>;
@@ -32,7 +35,7 @@ export async function callMemoryTool(
   if (!memory) return refusal("Local Memory tools are unavailable in this session");
   const { address, token } = memory;
   const request = { v: 1, op: "call", token, tool, arguments: args, roots, context };
-  const answer = await askVantor({ address, request, timeoutMs });
+  const answer = await exchange({ address, request, timeoutMs });
   return "reply" in answer ? (answer.reply as ToolPayload) : refusal(FAILURES[answer.failure]);
 }
 
@@ -57,7 +60,11 @@ export async function callMoveTool(
   if (!memory) return refusal("File rename is unavailable in this session", code);
   const { writableRoots: roots, jobId, conversationId } = move;
   const change = { roots, timeoutMs: CHANGE_LIMIT_MS, context: { jobId, conversationId } };
-  const payload = await callMemoryTool(environment, { tool: MOVE_TOOL_NAME, args, ...change });
+  const payload = await callMemoryTool(environment, {
+    tool: WORKSPACE_MOVE_TOOL_NAME,
+    args,
+    ...change,
+  });
   return coded(payload, code, "File rename failed");
 }
 
@@ -67,7 +74,7 @@ export async function callExternalWriteTool(
 ): Promise<ToolPayload> {
   const { memory, externalWrite } = environment;
   const code = "UNAVAILABLE";
-  const tool = EXTERNAL_WRITE_TOOL_NAME;
+  const tool = WORKSPACE_EXTERNAL_WRITE_TOOL_NAME;
   const subject = "Creating files outside the project is";
   if (!externalWrite) return refusal(`${subject} not available in this session`, code);
   if (!memory) return refusal(`${subject} unavailable in this session`, code);

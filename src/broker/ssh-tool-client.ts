@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isString, isUuid } from "../../common/checks";
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { askVantor } from "./ask-vantor";
+import { exchange } from "./exchange";
 import type { Endpoint, ToolEnvironment } from "./tool-environment";
 
 type Arguments = Readonly<Record<string, unknown>>;
@@ -14,7 +14,10 @@ const QUERY_LIMIT_MS = 400_000;
 const QUERY_ARGUMENTS = ["alias", "sql", "operation_id"];
 
 /** Runs a command, or asks about one that was still running, and waits a while for its end. */
-export async function callSshTool({ ssh }: ToolEnvironment, args: Arguments): Promise<ToolPayload> {
+export async function callBrokerSsh(
+  { ssh }: ToolEnvironment,
+  args: Arguments,
+): Promise<ToolPayload> {
   const refuse = (reason: string) => notExecuted(`${reason} The command did not execute.`);
   if (!ssh) {
     return refuse(
@@ -32,7 +35,7 @@ export async function callSshTool({ ssh }: ToolEnvironment, args: Arguments): Pr
       return isUntouched ? refuse("Vantor could not be reached.") : perhapsStarted(request);
     }
     const jobId = unfinishedJob(answer.reply);
-    if (jobId === undefined || Date.now() > deadline) return presentCommand(answer.reply);
+    if (jobId === undefined || Date.now() > deadline) return present(answer.reply);
     await wait(POLL_PAUSE_MS);
     request = { op: "job_status", jobId };
   }
@@ -60,7 +63,7 @@ function askBroker(
   { op, ...more }: { op: string; [member: string]: unknown },
   timeoutMs?: number,
 ) {
-  return askVantor({ address, request: { v: 1, op, token, ...more }, timeoutMs });
+  return exchange({ address, request: { v: 1, op, token, ...more }, timeoutMs });
 }
 
 function unfinishedJob({ outcome, jobId }: Reply): string | undefined {
@@ -77,7 +80,7 @@ function perhapsStarted(request: SshRequest): ToolPayload {
   return { ...failure, message: `${message}. Call again with only job_id.`, job_id: jobId };
 }
 
-function presentCommand(reply: Reply): ToolPayload {
+function present(reply: Reply): ToolPayload {
   const { outcome, exitCode, stdout, stderr, reason, status } = reply;
   const job = unfinishedJob(reply);
   return {
@@ -93,7 +96,7 @@ function presentCommand(reply: Reply): ToolPayload {
   };
 }
 
-export async function callQueryTool(
+export async function callBrokerQuery(
   { query }: ToolEnvironment,
   args: Arguments,
 ): Promise<ToolPayload> {

@@ -1,10 +1,10 @@
 import { changing, type ToolDescriptor, text, texts, tool } from "../../common/tool-descriptor";
 import {
-  EXTERNAL_WRITE_TOOL,
-  GIT_TOOLS,
-  MEMORY_TOOLS,
-  MOVE_TOOL,
-  WORKSPACE_TOOLS,
+  externalWriteToolDescriptor,
+  gitToolDescriptors,
+  memoryToolDescriptors,
+  moveToolDescriptor,
+  workspaceToolDescriptors,
 } from "../../common/workspace-tools";
 import type { ToolEnvironment } from "./tool-environment";
 
@@ -17,9 +17,9 @@ export function offeredTools({
   query,
 }: ToolEnvironment): ToolDescriptor[] {
   return [
-    ...[...WORKSPACE_TOOLS, ...GIT_TOOLS, ...MEMORY_TOOLS],
-    ...(move ? [MOVE_TOOL] : []),
-    ...(externalWrite ? [EXTERNAL_WRITE_TOOL] : []),
+    ...[...workspaceToolDescriptors, ...gitToolDescriptors, ...memoryToolDescriptors],
+    ...(move ? [moveToolDescriptor] : []),
+    ...(externalWrite ? [externalWriteToolDescriptor] : []),
     ...(browser ? [BROWSER_TOOL] : []),
     ...(browser?.control ? [BROWSER_CONTROL_TOOL] : []),
     ...(ssh ? [SSH_TOOL] : []),

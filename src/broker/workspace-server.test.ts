@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createToolSocket } from "../../base/tool-socket";
 import type { WorkspaceServerEnvironment } from "../../common/workspace-server-environment";
-import { workspaceServers } from "../../main/workspace-tools/server-launch-spec";
+import { workspaceAcpServers } from "../../main/workspace-tools/server-launch-spec";
 import { buildForNode } from "../../scripts/build.mjs";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { withTools } from "../../test/tool-client";
@@ -241,7 +241,7 @@ test("runs from anywhere as agents start it, and ends with its input", async () 
   mkdirSync(project);
   writeFileSync(join(project, "a.txt"), "one\u2028two\r\nthree");
   const scriptPath = join(folder, "main", "workspace-mcp.program.mjs");
-  const [server] = workspaceServers({ roots: [project, ""], scriptPath, serverName: "tools" });
+  const [server] = workspaceAcpServers({ roots: [project, ""], scriptPath, serverName: "tools" });
   if (!server) throw new Error("No server");
   expect(server.name).toBe("tools");
   await withTools(server, async ({ names, call }) => {
@@ -252,5 +252,5 @@ test("runs from anywhere as agents start it, and ends with its input", async () 
     const many = Array.from({ length: 20 }, () => call("workspace_search", { query: "three" }));
     for (const answer of await Promise.all(many)) expect(answer).toMatchObject({ count: 1 });
   });
-  expect(workspaceServers({ roots: [""], scriptPath })).toEqual([]);
+  expect(workspaceAcpServers({ roots: [""], scriptPath })).toEqual([]);
 });

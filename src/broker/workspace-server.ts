@@ -3,20 +3,20 @@ import { isOneOf, isPlainObject } from "../../common/checks";
 import { parsedJson } from "../../common/json";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import {
-  EXTERNAL_WRITE_TOOL_NAME,
   GIT_TOOL_NAMES,
   MEMORY_TOOL_NAMES,
-  MOVE_TOOL_NAME,
+  WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
+  WORKSPACE_MOVE_TOOL_NAME,
   WORKSPACE_TOOL_NAMES,
 } from "../../common/workspace-tools";
-import { callBrowserTool } from "./browser-tool-client";
+import { callBrowserWorkspaceTool } from "./browser-tool-client";
 import {
   callExternalWriteTool,
   callGitTool,
   callMemoryTool,
   callMoveTool,
 } from "./memory-tool-client";
-import { callQueryTool, callSshTool } from "./ssh-tool-client";
+import { callBrokerQuery, callBrokerSsh } from "./ssh-tool-client";
 import { offeredTools } from "./tool-catalogue";
 import type { ToolEnvironment } from "./tool-environment";
 
@@ -38,17 +38,17 @@ export function createWorkspaceServer(environment: ToolEnvironment) {
       return callMemoryTool(environment, { tool: name, args, roots });
     }
     switch (name) {
-      case MOVE_TOOL_NAME:
+      case WORKSPACE_MOVE_TOOL_NAME:
         return callMoveTool(environment, args);
-      case EXTERNAL_WRITE_TOOL_NAME:
+      case WORKSPACE_EXTERNAL_WRITE_TOOL_NAME:
         return callExternalWriteTool(environment, args);
       case "vantor_browser":
       case "vantor_browser_control":
-        return callBrowserTool(environment, name, args);
+        return callBrowserWorkspaceTool(environment, name, args);
       case "vantor_ssh":
-        return callSshTool(environment, args);
+        return callBrokerSsh(environment, args);
       case "vantor_query":
-        return callQueryTool(environment, args);
+        return callBrokerQuery(environment, args);
       default:
         return undefined;
     }

@@ -23,7 +23,7 @@ const BUSY_PAUSE_MS = 50;
 const BUSY_ATTEMPTS = 200;
 
 /** One line to Vantor, one line back. Never fails. */
-export async function askVantor({ address, request, timeoutMs }: Question): Promise<Answer> {
+export async function exchange({ address, request, timeoutMs }: Question): Promise<Answer> {
   const limit = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
   const silence = () => (limit?.aborted ? "timeout" : "unreachable");
   const connection = await reach(address, limit);
