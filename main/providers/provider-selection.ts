@@ -80,13 +80,11 @@ export function createProviderSelection(
     else if (id) await sessions[id]().status();
   }
 
-  /** The windows read the settings whenever ChatGPT tells something, so it is told once more. */
   function chooseChatGpt() {
     return enqueue("default provider", async () => {
       const { defaultProvider } = await settings.load();
       if (defaultProvider === "openai-chatgpt") return;
       await settings.change({ defaultProvider: "openai-chatgpt" });
-      publish(sessions["openai-chatgpt"]().view());
     });
   }
 
@@ -110,14 +108,17 @@ export function createProviderSelection(
 
     /** After start-up: the chosen provider first, then the others. Nobody waits for it. */
     async primeAgentProviders(): Promise<void> {
-      const stored = await settings.load();
-      paths.codex = stored.codexPath;
-      setCursorPath(stored.cursorPath);
-      sessions.claude().setOverride(stored.claudePath);
-      applyPersistedProviderSelection(stored);
+      const { defaultProvider } = await enqueue("providers", async () => {
+        const stored = await settings.load();
+        paths.codex = stored.codexPath;
+        setCursorPath(stored.cursorPath);
+        sessions.claude().setOverride(stored.claudePath);
+        applyPersistedProviderSelection(stored);
+        return stored;
+      });
       broadcastProviderSnapshots();
-      await Promise.allSettled([warm(stored.defaultProvider)]);
-      const others = PROVIDER_IDS.filter((id) => id !== stored.defaultProvider);
+      await Promise.allSettled([warm(defaultProvider)]);
+      const others = PROVIDER_IDS.filter((id) => id !== defaultProvider);
       await Promise.allSettled(others.map((id) => sessions[id]().status()));
     },
 
@@ -159,7 +160,11 @@ export function createProviderSelection(
       if (change !== "ready") {
         const isSignedIn = change === "signed-in";
         chatGpt.setSelected(isSignedIn);
-        void quietly(() => (isSignedIn ? chooseChatGpt() : forgetDefault("openai-chatgpt")));
+        void quietly(async () => {
+          await (isSignedIn ? chooseChatGpt() : forgetDefault("openai-chatgpt"));
+          // The windows read the settings whenever ChatGPT tells something.
+          publish(chatGpt.view());
+        });
       }
       publish(chatGpt.view());
     },
