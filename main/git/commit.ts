@@ -40,7 +40,7 @@ export type GitCommits = ReturnType<typeof createGitCommits>;
 export function createGitCommits(input: GitChangeInput) {
   const { authorizations, safeguardEnabled, env = process.env } = input;
   const reviews = createPageRecords<CommitReview>(REVIEW_LIFETIME_MS, input.now);
-  const approvals = createChangeGuard(input, {
+  const guardian = createChangeGuard(input, {
     cancelled: "Git commit was cancelled.",
     approvalExpired: "Git commit approval is invalid or expired.",
   });
@@ -139,14 +139,14 @@ export function createGitCommits(input: GitChangeInput) {
 
   return {
     commit: (request: GitCommitRequest, caller: GitCaller) =>
-      approvals.guard(request, caller, (change) => commit(request, change)),
+      guardian.guard(request, caller, (change) => commit(request, change)),
     /** Of an approval, or of a review. */
     dismissApproval(id: string, pageId: number) {
-      approvals.discardApproval(id, pageId);
+      guardian.discardApproval(id, pageId);
       reviews.discard(id, pageId);
     },
     clearPage(pageId: number) {
-      approvals.clearPage(pageId);
+      guardian.clearPage(pageId);
       reviews.clearPage(pageId);
       authorizations.clearPage(pageId);
     },

@@ -4,10 +4,12 @@ const OUTPUT_BYTES = 512 * 1024;
 /** Paths for one run of git, which bounds the length of its command line. */
 const CHUNK = 100;
 
+export type IndexVerb = "stage" | "unstage";
+
 /** False when git didn't do it. */
 export async function changeIndex(
   repository: Repository,
-  verb: "stage" | "unstage",
+  verb: IndexVerb,
   paths: readonly string[],
 ): Promise<boolean> {
   const command = verb === "stage" ? ["add"] : await unstageCommand(repository);
@@ -25,7 +27,7 @@ async function unstageCommand(repository: Repository): Promise<string[]> {
 /** Ends with the first run that fails, or that is cancelled. */
 export async function changeIndexInChunks(
   repository: Repository,
-  verb: "stage" | "unstage",
+  verb: IndexVerb,
   paths: readonly string[],
 ): Promise<{ done: string[]; failed: string[] }> {
   const done: string[] = [];
@@ -44,7 +46,7 @@ export async function changeIndexInChunks(
  */
 async function changeKnown(
   repository: Repository,
-  verb: "stage" | "unstage",
+  verb: IndexVerb,
   paths: readonly string[],
 ): Promise<readonly string[] | undefined> {
   if (await changeIndex(repository, verb, paths)) return paths;

@@ -37,6 +37,7 @@ export function createPageRecords<T>(lifetimeMs: number, now: () => number = Dat
     /** In place of what the owner had. */
     put(owner: RecordOwner, value: T): string {
       clear(owner);
+      for (const [id, { expiresAt }] of records) if (expiresAt < now()) records.delete(id);
       const id = randomUUID();
       records.set(id, { owner, value, expiresAt: now() + lifetimeMs });
       return id;

@@ -12,8 +12,7 @@ import {
   hashOf,
   inspectFile,
 } from "./file-inspection";
-import type { ChangeGuard, GitCaller, GitChangeInput } from "./guarded-change";
-import { refuse } from "./guarded-change";
+import { type ChangeGuard, type GitCaller, type GitChangeInput, refuse } from "./guarded-change";
 import { changeIndex, changeIndexInChunks } from "./index-changes";
 import { jailGitPath, projectFolder, type Repository } from "./repository";
 import { readBlobs, stagedBlobs } from "./staged-blobs";

@@ -9,7 +9,7 @@ import {
   type GuardedChange,
   refuse,
 } from "./guarded-change";
-import { changeIndex, changeIndexInChunks } from "./index-changes";
+import { changeIndex, changeIndexInChunks, type IndexVerb } from "./index-changes";
 import { isComplete, jailGitPath } from "./repository";
 import { createReviewedStaging } from "./reviewed-staging";
 import { createStagingReviews } from "./staging-reviews";
@@ -21,14 +21,14 @@ export type GitStaging = ReturnType<typeof createGitStaging>;
 export function createGitStaging(input: GitChangeInput) {
   const { authorizations, safeguardEnabled } = input;
   const reviews = createStagingReviews(input.now);
-  const approvals = createChangeGuard(input, {
+  const guardian = createChangeGuard(input, {
     cancelled: "Git action was cancelled.",
     approvalExpired: "Git action approval is invalid or expired.",
   });
 
   async function mutateOne(
     { repository, scope, requireApproval }: GuardedChange,
-    verb: Verb,
+    verb: IndexVerb,
     relativePath: string,
   ): Promise<GitActionResult> {
     const path = await jailGitPath(repository.root, relativePath);
@@ -50,7 +50,7 @@ export function createGitStaging(input: GitChangeInput) {
 
   async function mutateAll(
     { repository, scope, requireApproval }: GuardedChange,
-    verb: Verb,
+    verb: IndexVerb,
   ): Promise<GitActionResult> {
     const question = `Global Policy requires approval to ${verb} all changes.`;
     requireApproval(JSON.stringify([`${verb}-all`]), question);
@@ -94,29 +94,27 @@ export function createGitStaging(input: GitChangeInput) {
 
   return {
     mutate: (request: GitIndexMutation, caller: GitCaller) =>
-      approvals.guard(request, caller, (change) => {
+      guardian.guard(request, caller, (change) => {
         const verb = request.operation.startsWith("stage") ? "stage" : "unstage";
         const { relativePath } = request;
         return relativePath === null
           ? mutateAll(change, verb)
           : mutateOne(change, verb, relativePath);
       }),
-    ...createReviewedStaging(input, approvals, reviews),
-    dismissApproval: approvals.discardApproval,
+    ...createReviewedStaging(input, guardian, reviews),
+    dismissApproval: guardian.discardApproval,
     clearPage(pageId: number) {
-      approvals.clearPage(pageId);
+      guardian.clearPage(pageId);
       reviews.clearPage(pageId);
       authorizations.clearPage(pageId);
     },
   };
 }
 
-export type Verb = "stage" | "unstage";
-
-const past = (verb: Verb) => (verb === "stage" ? "Staged" : "Unstaged");
+const past = (verb: IndexVerb) => (verb === "stage" ? "Staged" : "Unstaged");
 
 /** Each once. A rename is two changes: the new path and the old one. */
-function wantedPaths(entries: readonly GitStatusEntry[], verb: Verb): Set<string> {
+function wantedPaths(entries: readonly GitStatusEntry[], verb: IndexVerb): Set<string> {
   const side = verb === "stage" ? 1 : 0;
   const isWanted = ({ staged, unstaged, untracked, conflict }: GitStatusEntry) =>
     !conflict && (verb === "stage" ? unstaged || untracked : staged);
@@ -127,7 +125,7 @@ function wantedPaths(entries: readonly GitStatusEntry[], verb: Verb): Set<string
   return new Set(paths);
 }
 
-function bulkOutcome(verb: Verb, done: number, skipped: GitSkippedPath[]): GitActionResult {
+function bulkOutcome(verb: IndexVerb, done: number, skipped: GitSkippedPath[]): GitActionResult {
   const staged = past(verb);
   if (skipped.length === 0) return { status: "changed", message: `${staged} ${changes(done)}.` };
   const more = { done, skipped };
