@@ -1,9 +1,9 @@
 import { dirname } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
-import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
+import { spawnInGroup } from "../../base/process-group";
 import { runCommand } from "../../base/run-command";
 import { isPlainObject } from "../../common/checks";
-import { createLoginReader } from "./acp-login-reader";
+import { followLogin } from "./acp-sign-in";
 import { claudeToolDirs, discoverClaudeExecutable } from "./cli-discovery";
 import { cachedLoginShellPath } from "./login-shell-path";
 
@@ -123,15 +123,5 @@ export function openLoginProcess(
   const child = spawnInGroup(file, ["auth", "login"], {
     ...{ env: claudeEnvironment(env, file), stdio: ["ignore", "pipe", "pipe"] },
   });
-  const isSignInPage = ({ hostname }: URL) => SIGN_IN_HOSTS.includes(hostname);
-  const read = createLoginReader(isSignInPage, openExternal);
-  for (const output of [child.stdout, child.stderr]) output?.setEncoding("utf8").on("data", read);
-  return {
-    stop: () => endProcessGroup(child),
-    /** However it ends. */
-    ended: processEnd(child).then(
-      () => read("\n"),
-      () => undefined,
-    ),
-  };
+  return followLogin(child, ({ hostname }) => SIGN_IN_HOSTS.includes(hostname), openExternal);
 }

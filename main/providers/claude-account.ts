@@ -1,6 +1,7 @@
 import { createSerialQueue } from "../../base/serial-queue";
 import type { ClaudeAccountConnection } from "../../common/provider-snapshots";
 import type { ClaudeAccountSession } from "./acp-sessions";
+import { watchSignIn } from "./acp-sign-in";
 import {
   type ClaudeAuthStatus,
   findClaude,
@@ -10,9 +11,6 @@ import {
 } from "./claude-account-cli";
 import { type ClaudeChoice, createClaudeTurns } from "./claude-account-turns";
 import type { AdapterPlace } from "./claude-adapter";
-
-const LOGIN_TIMEOUT_MS = 180_000;
-const LOGIN_POLL_MS = 2000;
 
 interface ClaudeAccountInput {
   /** Where the adapter is looked for, apart from what the environment tells. */
@@ -115,22 +113,9 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
       endSignIn();
       publish(notice);
     };
-    const timeOut = () => fail("Claude Code login timed out. Try again.");
-    const limit = setTimeout(timeOut, LOGIN_TIMEOUT_MS).unref();
-    let isAsking = false;
-    const poll = setInterval(async () => {
-      if (isAsking) return;
-      isAsking = true;
-      await status();
-      isAsking = false;
-    }, LOGIN_POLL_MS).unref();
-    const started = {
-      stop() {
-        clearTimeout(limit);
-        clearInterval(poll);
-        login.stop();
-      },
-    };
+    const started = watchSignIn(login, status, () =>
+      fail("Claude Code login timed out. Try again."),
+    );
     void login.ended.then(async () => {
       if (signIn !== started) return;
       await inTurn(refreshAuth).catch(() => undefined);

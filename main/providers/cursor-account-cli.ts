@@ -1,5 +1,6 @@
-import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
-import { createLoginReader } from "./acp-login-reader";
+import { spawnInGroup } from "../../base/process-group";
+import { runCommand } from "../../base/run-command";
+import { followLogin } from "./acp-sign-in";
 import { type CursorLaunch, type CursorPlace, cursorLaunchCandidates } from "./cursor-cli";
 import { cursorStatusFormatSupported, cursorVersionLine } from "./cursor-output";
 
@@ -7,7 +8,7 @@ export const VERSION_MS = 15_000;
 export const STATUS_MS = 20_000;
 export const MODELS_MS = 30_000;
 
-const MAX_OUTPUT_LENGTH = 4 * 1024 * 1024;
+const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 
 /** Cursor's web site and the service that signs in for it. */
 const SIGN_IN_HOSTS = ["cursor.com", "www.cursor.com", "authenticator.cursor.sh"];
@@ -19,49 +20,20 @@ export function cursorEnvironment(parent: NodeJS.ProcessEnv): NodeJS.ProcessEnv 
   );
 }
 
-interface CursorOutput {
-  /** 1 also for a command that could not run to its end. */
-  code: number;
-  stdout: string;
-  stderr: string;
-}
-
-export function startCursor(
-  { file, args: launchArgs }: CursorLaunch,
-  args: readonly string[],
-  options: Parameters<typeof spawnInGroup>[2],
-) {
-  return spawnInGroup(file, [...launchArgs, ...args], options);
-}
-
-/** Runs one command of the agent's command line. */
+/** Runs one command of the agent's command line. The code is 1 also when it did not end by itself. */
 export async function runCursor(
-  launch: CursorLaunch,
+  { file, args: launchArgs }: CursorLaunch,
   args: readonly string[],
   timeoutMs: number,
   env: NodeJS.ProcessEnv,
-): Promise<CursorOutput> {
-  const child = startCursor(launch, args, { env, stdio: ["ignore", "pipe", "pipe"] });
-  const output = { stdout: "", stderr: "" };
-  let isStopped = false;
-  const stop = () => {
-    isStopped = true;
-    endProcessGroup(child);
-  };
-  for (const name of ["stdout", "stderr"] as const) {
-    child[name]?.setEncoding("utf8").on("data", (text: string) => {
-      if (output[name].length < MAX_OUTPUT_LENGTH) output[name] += text;
-      else if (!isStopped) stop();
-    });
-  }
-  const timer = setTimeout(stop, timeoutMs);
+  { withErrors = false } = {},
+): Promise<{ code: number; output: string }> {
+  const options = { env, timeoutMs, withErrors, maxBytes: MAX_OUTPUT_BYTES };
   try {
-    const { code } = await processEnd(child);
-    return { ...output, code: isStopped ? 1 : (code ?? 1) };
+    const { code, stdout, stopped } = await runCommand(file, [...launchArgs, ...args], options);
+    return { code: stopped ? 1 : (code ?? 1), output: stdout.toString("utf8") };
   } catch {
-    return { ...output, code: 1 };
-  } finally {
-    clearTimeout(timer);
+    return { code: 1, output: "" };
   }
 }
 
@@ -69,8 +41,8 @@ export async function isCursorAgent(
   launch: CursorLaunch,
   env: NodeJS.ProcessEnv,
 ): Promise<boolean> {
-  const { code, stdout } = await runCursor(launch, ["--version"], VERSION_MS, env);
-  return code === 0 && cursorVersionLine(stdout) !== null;
+  const { code, output } = await runCursor(launch, ["--version"], VERSION_MS, env);
+  return code === 0 && cursorVersionLine(output) !== null;
 }
 
 /**
@@ -84,10 +56,12 @@ export async function findCursor(
 ): Promise<CursorLaunch | undefined> {
   let fallback: CursorLaunch | undefined;
   for (const launch of cursorLaunchCandidates(place)) {
-    if (olderFiles.has(launch.file) || !(await isCursorAgent(launch, env))) continue;
+    if (!(await isCursorAgent(launch, env))) continue;
     fallback ??= launch;
-    const { stderr, stdout } = await runCursor(launch, STATUS_ARGS, STATUS_MS, env);
-    if (cursorStatusFormatSupported(stderr, stdout)) return launch;
+    if (olderFiles.has(launch.file)) continue;
+    const withErrors = true;
+    const { output } = await runCursor(launch, STATUS_ARGS, STATUS_MS, env, { withErrors });
+    if (cursorStatusFormatSupported(output)) return launch;
     olderFiles.add(launch.file);
   }
   return fallback;
@@ -101,16 +75,10 @@ export function startLiveLogin(
   env: NodeJS.ProcessEnv,
   openExternal: (url: string) => void,
 ) {
-  const child = startCursor(launch, ["login"], {
+  const child = spawnInGroup(launch.file, [...launch.args, "login"], {
     ...{ env: { ...env, NO_OPEN_BROWSER: "1" }, stdio: ["ignore", "pipe", "pipe"] },
   });
-  const read = createLoginReader(isSignInPage, openExternal);
-  for (const output of [child.stdout, child.stderr]) output?.setEncoding("utf8").on("data", read);
-  void processEnd(child).then(
-    () => read("\n"),
-    () => undefined,
-  );
-  return { stop: () => endProcessGroup(child) };
+  return followLogin(child, isSignInPage, openExternal);
 }
 
 function isSignInPage({ protocol, hostname, pathname, searchParams }: URL): boolean {

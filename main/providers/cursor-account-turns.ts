@@ -1,3 +1,4 @@
+import { spawnInGroup } from "../../base/process-group";
 import type { TurnOutcome } from "../../common/conversations";
 import { resolveCursorAcpModel } from "../../common/cursor-models";
 import { cursorFailurePhase } from "../../common/failure-phase";
@@ -6,7 +7,6 @@ import { openAcp } from "./acp-client";
 import { type AcpLane, createAcpLanes, driveAgent } from "./acp-lanes";
 import { cursorShellNotice } from "./acp-shell-notice";
 import { toolsForAgent } from "./acp-turn";
-import { startCursor } from "./cursor-account-cli";
 import type { CursorLaunch } from "./cursor-cli";
 import { cursorIsolationEnv } from "./cursor-isolation";
 import { withEarlierTurns } from "./earlier-turns";
@@ -41,11 +41,11 @@ export function createCursorTurns({ cursor, env, isolation, ...input }: CursorTu
     const { mcpServers, permission, lacksServices } = toolsForAgent(turn, modulePath !== null);
     const agentEnv = modulePath === null ? env : cursorIsolationEnv(env, modulePath);
     const setup = JSON.stringify([launch, modulePath, cwd, mcpServers]);
-    const start = () =>
-      driveAgent(
-        startCursor(launch, ["acp"], { cwd, env: agentEnv, stdio: "pipe" }),
-        openCursorAcp,
-      );
+    const start = () => {
+      const args = [...launch.args, "acp"];
+      const child = spawnInGroup(launch.file, args, { cwd, env: agentEnv, stdio: "pipe" });
+      return driveAgent(child, openCursorAcp);
+    };
     const agent = await lane.agent(setup, start, signal);
     const prompt = [
       lacksServices && ISOLATION_NOTICE,

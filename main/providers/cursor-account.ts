@@ -6,6 +6,7 @@ import {
   type CursorModelRow,
 } from "../../common/provider-snapshots";
 import type { CursorAccountSession } from "./acp-sessions";
+import { watchSignIn } from "./acp-sign-in";
 import { homeOf } from "./claude-account-cli";
 import {
   cursorEnvironment,
@@ -28,8 +29,6 @@ import {
   parseCursorStatus,
 } from "./cursor-output";
 
-const LOGIN_POLL_MS = 2000;
-const LOGIN_WINDOW_MS = 180_000;
 const KEPT_MS = 15_000;
 
 interface CursorAccountInput {
@@ -117,19 +116,19 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
       if (!state.identity.loggedIn) state.identity = NOBODY;
       return;
     }
-    const { code, stdout } = await runCursor(found, STATUS_ARGS, STATUS_MS, env);
+    const { code, output } = await runCursor(found, STATUS_ARGS, STATUS_MS, env);
     if (code !== 0) {
       // A failure says nothing about an account that was signed in.
       state.fault = state.identity.loggedIn ? "" : "Cursor Agent status failed.";
       return;
     }
     const about = await runCursor(found, ["about", "--format", "json"], STATUS_MS, env);
-    state.identity = parseCursorStatus(stdout, about.code === 0 ? about.stdout : "");
+    state.identity = parseCursorStatus(output, about.code === 0 ? about.output : "");
     state.fault = "";
     if (!state.identity.loggedIn) return;
     endSignIn();
     const listed = await runCursor(found, ["models"], MODELS_MS, env);
-    const models = listed.code === 0 ? parseCursorModels(listed.stdout) : [];
+    const models = listed.code === 0 ? parseCursorModels(listed.output) : [];
     if (models.length > 0) catalog = models;
   }
 
@@ -148,31 +147,17 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     state.fault = "";
     if (launch && !state.identity.loggedIn) {
       endSignIn();
-      signIn = startSignIn(launch);
+      const login = startLiveLogin(launch, env, openExternal);
+      signIn = watchSignIn(
+        login,
+        () => status(true),
+        () => {
+          endSignIn();
+          publish();
+        },
+      );
     }
     return publish();
-  }
-
-  function startSignIn(cursor: CursorLaunch) {
-    const login = startLiveLogin(cursor, env, openExternal);
-    let isAsking = false;
-    const poll = setInterval(async () => {
-      if (isAsking) return;
-      isAsking = true;
-      await status(true);
-      isAsking = false;
-    }, LOGIN_POLL_MS).unref();
-    const limit = setTimeout(() => {
-      endSignIn();
-      publish();
-    }, LOGIN_WINDOW_MS).unref();
-    return {
-      stop() {
-        clearInterval(poll);
-        clearTimeout(limit);
-        login.stop();
-      },
-    };
   }
 
   async function disconnect() {

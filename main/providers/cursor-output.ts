@@ -19,8 +19,8 @@ export function cursorVersionLine(stdout: string): string | null {
 }
 
 /** Older versions don't know the option. */
-export function cursorStatusFormatSupported(stderr: string, stdout: string): boolean {
-  return !/unknown option ["']--format["']/i.test(`${stderr}\n${stdout}`);
+export function cursorStatusFormatSupported(output: string): boolean {
+  return !/unknown option ["']--format["']/i.test(output);
 }
 
 /** From the outputs of `status` and `about`, which may begin with other lines. */
