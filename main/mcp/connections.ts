@@ -62,10 +62,7 @@ export function createMcpConnections(input: McpConnectionsInput) {
           id === null
             ? undefined
             : requireConnection(connections, (each) => each.id === id && !each.serviceId);
-        if (command && !hasSameArguments(command, before?.command)) {
-          requireNoCommandCredential(command);
-        }
-        if (url !== null && url !== before?.url) requireNoUrlCredential(url);
+        requireNoNewCredential({ command, url }, before);
 
         const moved = before && (before.transport !== transport || before.url !== url);
         let tokenName = (!moved && before?.tokenName) || null;
@@ -112,8 +109,7 @@ export function createMcpConnections(input: McpConnectionsInput) {
         if (alias !== "" && (isTaken || !isValidAlias(alias))) {
           throw new Error("Alias is invalid or already in use.");
         }
-        requireHttpsUrl(url);
-        if (url !== before?.url) requireNoUrlCredential(url);
+        requireNoNewCredential({ command: null, url: requireHttpsUrl(url) }, before);
 
         const chosen = { url, scopes, scopesSelected: true };
         const isSignedIn = before && (before.tokenName !== null || before.authState === "healthy");
@@ -210,6 +206,14 @@ type Login = Pick<McpConnectionRecord, "url" | "tokenName">;
 
 const isSameLogin = (one: Login, other: Login) =>
   one.url === other.url && one.tokenName === other.tokenName;
+
+type Destination = Pick<McpConnectionRecord, "command" | "url">;
+
+/** What was saved before is not looked at again. */
+function requireNoNewCredential({ command, url }: Destination, before: Destination | undefined) {
+  if (command && !hasSameArguments(command, before?.command)) requireNoCommandCredential(command);
+  if (url !== null && url !== before?.url) requireNoUrlCredential(url);
+}
 
 /** The program may have moved; what is passed to it is what could hold a credential. */
 function hasSameArguments([, ...args]: readonly string[], before: string[] | null | undefined) {
