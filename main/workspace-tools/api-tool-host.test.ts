@@ -70,6 +70,9 @@ test("offers what the turn may do", async () => {
   const names = host.tools.map(({ name }) => name);
   expect(names).toHaveLength(10);
   expect(names.slice(7)).toEqual(changes);
+  expect(host.tools[2]?.input_schema).toMatchObject({
+    properties: { max_bytes: { minimum: 1024, maximum: 262_144, default: 262_144 } },
+  });
   expect(await call("workspace_move_file", {})).toEqual({ ok: false, code: "MOVED" });
   expect(await call("git_status", {})).toMatchObject({ ok: true });
   expect(await call("git_log", {})).toMatchObject({ error: expect.stringContaining("limit") });

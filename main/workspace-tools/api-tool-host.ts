@@ -15,6 +15,7 @@ import { fits, tooMuch } from "./guarded-tool";
 import { runGuardedToolInThread } from "./guarded-tool-thread";
 import {
   executeWorkspaceWrite,
+  MAX_FILE_BYTES,
   type WorkspaceAuthorization,
   type WritePlaces,
 } from "./versioned-write";
@@ -129,7 +130,12 @@ export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceT
 }
 
 function toApiTool({ name, description, inputSchema }: ToolDescriptor) {
-  return { name, description, input_schema: inputSchema };
+  const { properties } = inputSchema;
+  const bounds = properties.max_bytes && {
+    max_bytes: { ...properties.max_bytes, maximum: MAX_FILE_BYTES, default: MAX_FILE_BYTES },
+  };
+  const schema = { ...inputSchema, properties: { ...properties, ...bounds } };
+  return { name, description, input_schema: schema };
 }
 
 function refusal(error: string): ToolPayload {

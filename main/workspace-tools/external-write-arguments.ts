@@ -23,7 +23,8 @@ export function parseExternalWrite(args: unknown, home: string): ExternalWriteRe
       `Unsupported argument "${further}"; this tool never overwrites and takes no other options.`,
     );
   }
-  const { path, content, create_parents: createParents = false } = args;
+  const { path, content } = args;
+  const createParents = args.create_parents ?? false;
   if (!isString(path) || path.trim() === "" || path.length > MAX_PATH_LENGTH) {
     throw badArgument('"path" must be a non-empty absolute or ~/ path.');
   }
