@@ -65,6 +65,8 @@ export function executeWorkspaceExternalWrite(
     const current = await input.safeguardPatterns();
     refuseProtected(plan, isDeepStrictEqual(current, patterns) ? "" : request.text, current);
 
+    // The turn may be over by now, whoever agreed.
+    if (signal?.aborted) throw externalRefusal("APPROVAL_TIMED_OUT");
     await create(plan, bytes);
     return {
       path: plan.destination,

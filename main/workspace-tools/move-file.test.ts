@@ -7,7 +7,7 @@ import type { ChangingToolInput, ToolQuestion } from "./changing-tool";
 import { executeWorkspaceMove } from "./move-file";
 
 /** A project with a few files, beside the folder that holds Vantor's own. */
-function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}) {
+function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}, signal?: AbortSignal) {
   const folder = temporaryFolder();
   const at = (name: string) => join(folder, name);
   const files: Record<string, string> = {
@@ -45,6 +45,7 @@ function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}) {
         audit: (event) => audits.push(event),
         ...inputs,
       },
+      signal,
     );
   return { at, move, audits, questions };
 }
@@ -87,6 +88,17 @@ test.each<[string, unknown, unknown, string, string]>([
   expect(await move(from, to)).toEqual(refusal);
   expect(audits).toEqual([{ outcome: "error", code }]);
   expect(questions).toEqual([]);
+});
+
+test("a turn that ends right after the answer moves nothing", async () => {
+  const turnOver = new AbortController();
+  const approve = async () => {
+    turnOver.abort();
+    return true;
+  };
+  const { at, move } = openProject({ approve }, turnOver.signal);
+  expect(await move("a.txt", "b.txt")).toMatchObject({ code: "NOT_APPROVED" });
+  expect(readdirSync(at("app"))).toContain("a.txt");
 });
 
 test("asks only where the policy says so", async () => {

@@ -58,17 +58,21 @@ export function executeWorkspaceMove(
     if (decision === "ask") {
       const preview = `Rename ${from.name} to ${to.name}`;
       const details = { action: "Rename file", from: from.name, to: to.name };
-      if (!(await input.approve({ turn, preview, details }, signal))) {
-        throw new ToolRefusal("NOT_APPROVED", "The rename was not approved");
-      }
+      if (!(await input.approve({ turn, preview, details }, signal))) throw notApproved();
       await refuseChanged(from, to, stats);
     }
+    // The turn may be over by now, whoever agreed.
+    if (signal?.aborted) throw notApproved();
     const move = respelled ? rename : moveWithoutOverwrite;
     await atPinnedPath(from.path, (source) =>
       atPinnedPath(to.path, (target) => move(source, target)),
     );
     return { from: from.name, to: to.name, bytes: Number(stats.size) };
   });
+}
+
+function notApproved() {
+  return new ToolRefusal("NOT_APPROVED", "The rename was not approved");
 }
 
 function parseMoveArguments(args: unknown): { from: string; to: string } {
