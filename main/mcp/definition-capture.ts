@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { makePrivateFolder, writePrivateFileAtomic } from "../../base/atomic-file";
+import { writePrivateFileAtomic } from "../../base/atomic-file";
 import { isPlainObject, isString } from "../../common/checks";
 import { parseUrl } from "../../common/url";
 import type { McpAttachments } from "./attachments";
@@ -37,7 +37,6 @@ export async function captureDefinitions(
   { servers }: Pick<McpAttachments, "servers">,
   records: readonly McpConnectionRecord[],
 ): Promise<void> {
-  await makePrivateFolder(folder);
   for (const record of records) {
     const server = servers.get(record.id);
     if (!server || server.tools.length === 0) continue;
