@@ -53,7 +53,10 @@ export async function openHttpServer(input: HttpServerInput): Promise<McpAttache
     return {
       ...tools,
       call: (name, args, signal) =>
-        callMcpTool(session, name, args, { secret: session.lastToken, ...(signal && { signal }) }),
+        callMcpTool(session, name, args, {
+          secrets: session.usedTokens,
+          ...(signal && { signal }),
+        }),
       stop: () => undefined,
     };
   } catch (error) {
@@ -63,7 +66,8 @@ export async function openHttpServer(input: HttpServerInput): Promise<McpAttache
 
 function createHttpSession({ url, web, readToken }: HttpServerInput) {
   let lastId = 0;
-  let lastToken: string | undefined;
+  /** A call may still run when its token has been renewed. */
+  const usedTokens = new Set<string>();
   let sessionId: string | undefined;
   /** Missing until the server has named its own. */
   let version: string | undefined;
@@ -74,7 +78,7 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
     if (readToken && !token) {
       throw new McpRequestError({ protocolErrorCategory: "authentication_required" });
     }
-    lastToken = token;
+    if (token) usedTokens.add(token);
     const answer = await web({
       ...{ url, method: "POST", timeoutMs, maxBytes: MAX_REPLY_BYTES },
       ...(signal && { signal }),
@@ -133,7 +137,7 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
     begin(negotiated: string) {
       version = negotiated;
     },
-    lastToken: () => lastToken,
+    usedTokens,
   };
 }
 

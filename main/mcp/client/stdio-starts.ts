@@ -39,7 +39,11 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
    * what lies where they are started.
    */
   async function start(command: readonly string[]): Promise<Start> {
-    prepared ??= prepareFolder();
+    prepared ??= prepareFolder().catch((error) => {
+      // The next start tries it again.
+      prepared = undefined;
+      throw error;
+    });
     await prepared;
     const home = await mkdtemp(join(folder, "server-"));
     const server = startStdioServer(command, home, BACKGROUND_MS);
@@ -91,8 +95,7 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
     const tools = mode === "rpc" ? await listTools(server) : UNKNOWN_TOOLS;
     return {
       ...tools,
-      call: (name, args, signal) =>
-        callMcpTool(server, name, args, { secret: () => undefined, ...(signal && { signal }) }),
+      call: (name, args, signal) => callMcpTool(server, name, args, signal ? { signal } : {}),
       stop: server.stop,
     };
   }

@@ -13,14 +13,14 @@ import type { McpTransport } from "./rpc";
 const CALL_MS = 15_000;
 
 /**
- * Runs one tool. Failures are answers: a call never throws. `secret` is the credential that the
+ * Runs one tool. Failures are answers: a call never throws. `secrets` are the credentials that the
  * server has been given, which it may write into what it answers.
  */
 export async function callMcpTool(
   transport: McpTransport,
   name: string,
   args: Record<string, unknown>,
-  { signal, secret }: { signal?: AbortSignal; secret(): string | undefined },
+  { signal, secrets = [] }: { signal?: AbortSignal; secrets?: Iterable<string> },
 ): Promise<McpCallResult> {
   const failed = (text: string) => ({ ok: false, text });
   if (signal?.aborted) return failed("Cancelled");
@@ -30,7 +30,7 @@ export async function callMcpTool(
     const answer = isPlainObject(result) ? readToolText(result) : undefined;
     if (!answer) return failed(MCP_UNAVAILABLE);
     // Cut first, half of the secret could stay.
-    const text = withoutSecret(answer.text, secret());
+    const text = withoutSecrets(answer.text, secrets);
     const isTooLarge = Buffer.byteLength(text) > MCP_RESULT_MAX_BYTES;
     if (isTooLarge && answer.hasResource) return failed(MCP_RESOURCE_TOO_LARGE);
     const bounded = boundMcpResultText(text);
@@ -45,6 +45,6 @@ export async function callMcpTool(
   }
 }
 
-function withoutSecret(text: string, secret: string | undefined): string {
-  return secret ? text.replaceAll(secret, "[redacted]") : text;
+function withoutSecrets(text: string, secrets: Iterable<string>): string {
+  return [...secrets].reduce((rest, secret) => rest.replaceAll(secret, "[redacted]"), text);
 }
