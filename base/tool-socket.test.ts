@@ -131,17 +131,22 @@ test("drops a silent caller", async () => {
   expect(await ask(path, "no line")).toBe("");
 });
 
-test("a flood of silent callers keeps nobody out", async () => {
+test.each([
+  ["silent callers", ""],
+  ["callers who never hang up", "hello\n"],
+])("a flood of %s keeps nobody out", async (_case, line) => {
   const { path, socket } = openSocket();
   await socket.start();
-  let dropped = 0;
-  const noteDropped = () => {
-    dropped += 1;
-  };
+  // Both ends of each connection are in this process.
+  const openEnds = () =>
+    process.getActiveResourcesInfo().filter((resource) => resource === "PipeWrap").length;
+  const before = openEnds();
   for (let count = 0; count < 700; count += 1) {
-    await once(connect(path).on("close", noteDropped), "connect");
+    const connection = connect({ path, allowHalfOpen: true }).on("error", () => undefined);
+    await once(connection, "connect");
+    if (line) connection.resume().write(line);
   }
-  await expect.poll(() => dropped).toBe(700 - 512);
+  await expect.poll(() => openEnds() - before).toBe(700 + 512);
   expect(await ask(path, "through\n")).toBe("<through>\n");
 });
 

@@ -8,8 +8,8 @@ import { createPeerCheck, type PeerCheck } from "./socket-peer";
 
 /** The shortest that a system allows, without the closing NUL. */
 const MAX_PATH_BYTES = 103;
-/** As many as the system lets wait for a connection. Tools send their line at once. */
-const MAX_SILENT = 512;
+/** As many as the system lets wait for a connection. */
+const MAX_IDLE = 512;
 /** For whoever has the reply and neither reads it nor hangs up. */
 const LINGER_MS = 10_000;
 const LINE_FEED = 10;
@@ -45,8 +45,8 @@ export function createToolSocket(options: ToolSocketOptions) {
   const { name, path, pipeName, maxLineBytes, tooLongReply, idleMs = 0 } = options;
   const inTurn = createSerialQueue();
   const connections = new Set<Socket>();
-  /** Those whose line is not complete yet, the oldest first. */
-  const silent = new Set<Socket>();
+  /** Those whose line is not complete yet, or who have their reply; the oldest first. */
+  const idle = new Set<Socket>();
   let server: Server | undefined;
   let address: string | null = null;
 
@@ -83,14 +83,18 @@ export function createToolSocket(options: ToolSocketOptions) {
     connections.add(connection);
     connection.on("close", () => {
       connections.delete(connection);
-      silent.delete(connection);
+      idle.delete(connection);
     });
-    silent.add(connection);
-    const [oldest] = silent;
-    // A flood of connections must not keep out those who have something to say.
-    if (silent.size > MAX_SILENT) oldest?.destroy();
+    waitFor(connection);
     connection.setTimeout(idleMs, () => connection.destroy());
     readLine(connection);
+  }
+
+  /** Tools send their line at once, and hang up when they have the reply: only a flood fills this. */
+  function waitFor(connection: Socket) {
+    idle.add(connection);
+    const [oldest] = idle;
+    if (idle.size > MAX_IDLE) oldest?.destroy();
   }
 
   function readLine(connection: Socket) {
@@ -100,7 +104,7 @@ export function createToolSocket(options: ToolSocketOptions) {
 
     function finish(answer: (line: string) => void) {
       isRead = true;
-      silent.delete(connection);
+      idle.delete(connection);
       answer(Buffer.concat(pieces.splice(0)).toString("utf8"));
     }
     connection.on("data", (piece: Buffer) => {
@@ -133,6 +137,16 @@ export function createToolSocket(options: ToolSocketOptions) {
     reply(connection, await options.answer(line, gone.signal).catch(() => undefined));
   }
 
+  function reply(connection: Socket, text: string | undefined) {
+    if (text === undefined || connection.destroyed) {
+      connection.destroy();
+      return;
+    }
+    waitFor(connection);
+    connection.setTimeout(LINGER_MS, () => connection.destroy());
+    connection.end(`${text}\n`);
+  }
+
   async function shut() {
     const stopping = server;
     server = undefined;
@@ -156,15 +170,6 @@ export function createToolSocket(options: ToolSocketOptions) {
       });
     },
   };
-}
-
-function reply(connection: Socket, text: string | undefined) {
-  if (text === undefined) {
-    connection.destroy();
-    return;
-  }
-  connection.setTimeout(LINGER_MS, () => connection.destroy());
-  connection.end(`${text}\n`);
 }
 
 function listen(server: Server, address: string): Promise<void> {

@@ -117,7 +117,8 @@ export function createScriptedAgent(
   async function callTool({ mcpServers = [] }: ProviderTurn, name: string, args = {}) {
     const [server] = mcpServers;
     if (!server) return "There are no tools.";
-    return withTools(server, async (tools) => JSON.stringify(await tools.call(name, args)));
+    const call = withTools(server, async (tools) => JSON.stringify(await tools.call(name, args)));
+    return call.catch(String);
   }
 
   const adapter = (id: ProviderId): ProviderAdapter => ({
