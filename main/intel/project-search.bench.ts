@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { TOOL_FOLDERS } from "../projects/tool-folders";
 import { createProjectSearch } from "./project-search";
-import { SEARCH_EXCLUDED_DIRECTORIES } from "./search-limits";
 
 const ROUNDS = 15;
 const COPIES = 4;
@@ -48,7 +48,7 @@ function makeProject() {
 }
 
 function plainRipgrep(query: string): Promise<void> {
-  const globs = SEARCH_EXCLUDED_DIRECTORIES.flatMap((name) => ["--iglob", `!**/${name}/**`]);
+  const globs = TOOL_FOLDERS.flatMap((name) => ["--iglob", `!**/${name}/**`]);
   const args = [
     "--no-config",
     "-n",

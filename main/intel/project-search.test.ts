@@ -60,6 +60,7 @@ test.each(ENGINES)("%s: finds lines by text, word and expression", async (_engin
     ...["a.txt:1", "a.txt:2", inPage],
   ]);
   expect(await find("^i.[_-]x$", { regex: true })).toEqual(["a.txt:2", "a.txt:3"]);
+  expect(await find("i.", { regex: true, wholeWord: true, matchCase: true })).toHaveLength(3);
   expect(await find("i.-")).toEqual([]);
   expect(await find("id", { include: "*.ts" })).toEqual([inPage]);
   expect(await find("id", { exclude: "*.ts" })).toHaveLength(4);

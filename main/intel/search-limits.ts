@@ -5,12 +5,6 @@ export const SEARCH_MATCH_CAP = 500;
 /** Of a hit's line, in UTF-16 units. */
 export const SEARCH_TEXT_CAP = 1000;
 
-/** Built, fetched or kept by tools. In any letter case, and however deep. */
-export const SEARCH_EXCLUDED_DIRECTORIES = [
-  ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__"],
-  ...[".vs", ".idea", "bin", "obj", "dist", "out", ".tmpcl"],
-];
-
 export interface SearchedProject {
   projectId: string;
   /** Its real folder. */

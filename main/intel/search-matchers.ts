@@ -6,14 +6,13 @@ import type { TextQuery } from "./search-limits";
  * a few letters could otherwise keep the search busy for years.
  */
 export function compileLineMatcher(query: TextQuery): (line: string) => boolean {
-  if (query.regex && !query.wholeWord) {
-    const pattern = compile(query.query, query.matchCase);
-    return (line) => pattern.test(line);
-  }
-  const placesIn = query.regex ? regexPlaces(query) : literalPlaces(query);
+  const { wholeWord, matchCase } = query;
+  const pattern = query.regex ? compile(RE2JS.translateRegExp(query.query), matchCase) : undefined;
+  if (pattern && !wholeWord) return (line) => pattern.test(line);
+  const placesIn = pattern ? regexPlaces(pattern) : literalPlaces(query);
   return (line) => {
     for (const [start, end] of placesIn(line)) {
-      if (!query.wholeWord || isWholeWord(line, start, end)) return true;
+      if (!wholeWord || isWholeWord(line, start, end)) return true;
     }
     return false;
   };
@@ -21,8 +20,7 @@ export function compileLineMatcher(query: TextQuery): (line: string) => boolean 
 
 type Places = Generator<[start: number, end: number]>;
 
-function regexPlaces({ query, matchCase }: TextQuery): (line: string) => Places {
-  const pattern = compile(query, matchCase);
+function regexPlaces(pattern: RE2JS): (line: string) => Places {
   return function* (line) {
     const matcher = pattern.matcher(line);
     while (matcher.find()) yield [matcher.start(), matcher.end()];

@@ -1,8 +1,8 @@
 import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
 import type { SearchHit } from "../../common/search";
+import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
-  SEARCH_EXCLUDED_DIRECTORIES,
   SEARCH_TEXT_CAP,
   type SearchedProject,
   type TextQuery,
@@ -21,7 +21,7 @@ export function searchArgs(query: TextQuery): string[] {
     ...(query.regex ? [] : ["-F"]),
     ...(include === null ? [] : ["--glob", include]),
     ...(exclude === null ? [] : ["--glob", `!${exclude}`]),
-    ...SEARCH_EXCLUDED_DIRECTORIES.flatMap((name) => ["--iglob", `!**/${name}/**`]),
+    ...TOOL_FOLDERS.flatMap((name) => ["--iglob", `!**/${name}/**`]),
     ...["--", query.query, "."],
   ];
 }

@@ -1,9 +1,9 @@
 import { type WalkedEntry, walkFolder } from "../../base/walk-folder";
 import type { SearchHit } from "../../common/search";
 import { readPlainFile } from "../projects/plain-file";
+import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
-  SEARCH_EXCLUDED_DIRECTORIES,
   SEARCH_MATCH_CAP,
   SEARCH_TEXT_CAP,
   type SearchedProject,
@@ -35,7 +35,7 @@ export async function walkerSearch(
       sort: (one, other) => one.localeCompare(other),
       onEntry: () => !truncated,
       enters({ name }) {
-        if (SEARCH_EXCLUDED_DIRECTORIES.includes(name.toLowerCase())) return false;
+        if (TOOL_FOLDERS.includes(name.toLowerCase())) return false;
         folders += 1;
         truncated ||= folders > MAX_FOLDERS;
         return !truncated;

@@ -14,18 +14,13 @@ import { handle } from "../core/requests";
 import type { Services } from "../services";
 import type { ProjectRoot } from "./project-roots";
 import { realFolder } from "./root-jail";
+import { TOOL_FOLDERS } from "./tool-folders";
 
 const QUICK_OPEN_LIMIT = 40;
 const QUICK_OPEN_INDEX_CAP = 20_000;
 const WALK_DEPTH_CAP = 24;
 const CACHE_TTL_MS = 30_000;
 const MAX_QUERY_LENGTH = 4096;
-
-/** Built, fetched or kept by tools: nobody looks for a file in there. */
-const PROJECT_FILE_SKIP_DIRS = new Set([
-  ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__"],
-  ...[".vs", ".idea", "bin", "obj", "dist", "out", ".tmpcl"],
-]);
 
 const byBaseLetters = new Intl.Collator(undefined, { sensitivity: "base" }).compare;
 
@@ -76,7 +71,7 @@ async function listProjectFiles(projects: readonly ProjectRoot[]): Promise<Quick
     // Links are left out, so that whatever is found lies inside the root.
     await walkFolder(root, {
       maxDepth: WALK_DEPTH_CAP,
-      enters: ({ name }) => !PROJECT_FILE_SKIP_DIRS.has(name),
+      enters: ({ name }) => !TOOL_FOLDERS.includes(name),
       visit({ relativePath }) {
         if (files.length >= QUICK_OPEN_INDEX_CAP) return false;
         if (isQuickOpenPath(relativePath)) {
