@@ -15,30 +15,41 @@ declare global {
   }
 }
 
+/** A fresh folder for Vantor's data, with one project in it. */
+export async function prepareHome({
+  isAllowed = false,
+  settings,
+}: {
+  /** Agents may work in the project for good: no dialog covers the window. */
+  isAllowed?: boolean;
+  settings?: object;
+} = {}) {
+  const home = await mkdtemp(join(tmpdir(), "v-"));
+  const { userData, project } = placesIn(home);
+  const store = (name: string, content: object) =>
+    writeFile(join(userData, name), JSON.stringify(content));
+  await mkdir(project);
+  await mkdir(userData);
+  await writeFile(join(project, "README.md"), "# App\n\nCounts things.\n");
+  const id = "aaaaaaaa-0000-4000-8000-000000000000";
+  await store("projects.json", { roots: [{ id, path: project, visible: true }] });
+  const grant = { projectId: id, projectPath: project, read: true, write: true };
+  if (isAllowed) await store("project_access.json", { version: 1, grants: [grant] });
+  if (settings) await store("settings.json", { theme: "dark", window: null, ...settings });
+  return { home, userData, project };
+}
+
+const placesIn = (home: string) => ({
+  ...{ userData: join(home, "Vantor Dev"), project: join(home, "app") },
+});
+
 /** A window on one project, whose page notes every agent event. Access to the project is granted. */
 export async function openChat({
   answer = "allow-once",
   isAllowed = false,
   ...options
-}: AppOptions & {
-  answer?: ProjectAccessChoice;
-  /** Agents may work in the project for good: no dialog covers the window. */
-  isAllowed?: boolean;
-} = {}) {
-  const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
-  const userData = join(home, "Vantor Dev");
-  const project = join(home, "app");
-  if (!options.home) {
-    await mkdir(project);
-    await mkdir(userData);
-    await writeFile(join(project, "README.md"), "# App\n\nCounts things.\n");
-    const id = "aaaaaaaa-0000-4000-8000-000000000000";
-    const roots = [{ id, path: project, visible: true }];
-    await writeFile(join(userData, "projects.json"), JSON.stringify({ roots }));
-    const grant = { projectId: id, projectPath: project, read: isAllowed, write: isAllowed };
-    const access = JSON.stringify({ version: 1, grants: [grant] });
-    if (isAllowed) await writeFile(join(userData, "project_access.json"), access);
-  }
+}: AppOptions & { answer?: ProjectAccessChoice; isAllowed?: boolean } = {}) {
+  const { home = (await prepareHome({ isAllowed })).home } = options;
   const app = await startAppWithAgent({ ...options, home });
   onTestFinished(app.stop);
   await app.page.evaluate((choice) => {
@@ -48,7 +59,7 @@ export async function openChat({
       vantor.projects.respondAccess({ requestId, choice }),
     );
   }, answer);
-  return { app, home, userData, project };
+  return { app, home, ...placesIn(home) };
 }
 
 export const send = ({ page }: App, mode: AgentMode, ...steps: AgentStep[]) =>

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
+import { prepareHome } from "./chat-app";
 import { type ApiRequest, startAnthropicApi } from "./fakes/anthropic-api";
 
 const KEY = ["sk-ant", "made-up-key-1234"].join("-");
@@ -17,19 +17,9 @@ const use = (name: string, input: object) => ({
 });
 
 test("with an API key Claude reads and changes a project through Vantor's own tools", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
-  const project = join(home, "app");
-  const data = join(home, "Vantor Dev");
-  for (const folder of [project, data]) mkdirSync(folder);
+  const settings = { defaultProvider: "claude-api" };
+  const { home, project } = await prepareHome({ isAllowed: true, settings });
   writeFileSync(join(project, "notes.txt"), "one\n");
-  const id = "aaaaaaaa-0000-4000-8000-000000000000";
-  const roots = [{ id, path: project, visible: true }];
-  writeFileSync(join(data, "projects.json"), JSON.stringify({ roots }));
-  const grants = [{ projectId: id, projectPath: project, read: true, write: true }];
-  writeFileSync(join(data, "project_access.json"), JSON.stringify({ version: 1, grants }));
-  const settings = { theme: "dark", window: null, defaultProvider: "claude-api" };
-  writeFileSync(join(data, "settings.json"), JSON.stringify(settings));
 
   const steps = [
     () => use("workspace_search", { query: "one" }),
