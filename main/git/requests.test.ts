@@ -1,0 +1,122 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import type { Answer, ChannelName, Payload } from "../../bridge/contract";
+import type { DesktopWindow } from "../../desktop/desktop";
+import { gitProject } from "../../test/git-project";
+import { rememberPage } from "../core/app-sender";
+import { answerRequest } from "../core/requests";
+import { createToolSlots } from "../core/tool-slots";
+import type { Services } from "../services";
+import { registerGitRequests } from "./requests";
+import { createGitServices } from "./services";
+
+const PAGE = "https://vantor.internal/";
+const id = "11111111-1111-4111-8111-111111111111";
+const state = { project: undefined as ReturnType<typeof gitProject> | undefined };
+const left = new Map<number, () => void>();
+const windows = [1, 2].map((pageId) => ({
+  pageId,
+  onPageDestroyed: (listener: () => void) => void left.set(pageId, listener),
+})) as unknown as DesktopWindow[];
+
+const services = {
+  toolSlots: createToolSlots(),
+  projectRoots: { loadProjects: async () => state.project?.loadProjects() ?? [] },
+  requireSecurity: () => ({
+    decision: async () => "ask",
+    policy: async () => ({ safeguard: { enabled: true } }),
+  }),
+} as unknown as Services;
+Object.assign(
+  services,
+  createGitServices(services, () => services),
+);
+registerGitRequests(services);
+rememberPage(PAGE);
+
+function ask<C extends ChannelName>(channel: C, payload?: Payload<C>, pageId = 1) {
+  const window = windows.find((each) => each.pageId === pageId);
+  const sender = { pageId, mainFrame: true, url: PAGE, window };
+  return answerRequest(channel, payload, sender) as Promise<Answer<C>>;
+}
+
+beforeEach(() => {
+  state.project = gitProject(id);
+  state.project.commit({ "a.txt": "a" });
+  state.project.write({ "a.txt": "b" });
+});
+
+test("a newer status ends the page's older one, and nothing else", async () => {
+  const status = (pageId?: number) => ask("vantor:git:status", { projectId: id }, pageId);
+  const older = status();
+  const diff = ask("vantor:git:diff", { projectId: id, relativePath: "a.txt", staged: false });
+  const elsewhere = status(2);
+  const newer = status();
+  await expect(older).rejects.toThrow("Cancelled");
+  for (const answer of [newer, elsewhere]) {
+    expect(await answer).toMatchObject({ entries: [{ path: "a.txt" }] });
+  }
+  expect(await diff).toMatchObject({ binary: false });
+
+  const waiting = status();
+  await ask("vantor:git:cancel");
+  await expect(waiting).rejects.toThrow("Cancelled");
+  await expect(ask("vantor:git:cancel", {} as never)).rejects.toThrow("Rejected git request");
+});
+
+test("changes wait for each other, and cancelling ends those of the page alone", async () => {
+  const project = state.project as ReturnType<typeof gitProject>;
+  project.git("config", "filter.slow.clean", "sleep 1; cat");
+  writeFileSync(join(project.root, ".gitattributes"), "*.txt filter=slow\n");
+  const stage = async (approvalId: string | null, pageId: number) =>
+    ask(
+      "vantor:git:index-mutate",
+      { projectId: id, operation: "stage", relativePath: "a.txt", approvalId },
+      pageId,
+    );
+  const approvals = [await stage(null, 1), await stage(null, 2)];
+  const [first, second] = approvals.map(({ approvalId = "" }, at) => stage(approvalId, at + 1));
+  await ask("vantor:git:cancel", undefined, 2);
+  expect(await second).toMatchObject({ message: "Git action was cancelled." });
+  expect(await first).toMatchObject({ message: "Staged change." });
+});
+
+test("a page that is gone leaves no approval behind", async () => {
+  const request = { projectId: id, message: "Say it", approvalId: null };
+  state.project?.git("add", "-A");
+  const { approvalId = "" } = await ask("vantor:git:commit", request);
+  left.get(1)?.();
+  expect(await ask("vantor:git:commit", { ...request, approvalId })).toMatchObject({
+    message: "Git commit approval is invalid or expired.",
+  });
+});
+
+test.each<[ChannelName, unknown, string]>([
+  ["vantor:git:status", { projectId: id, path: "/" }, "Rejected git request"],
+  ["vantor:git:status", { projectId: "7" }, "Unknown project"],
+  ["vantor:git:diff", { projectId: id, relativePath: ".", staged: true }, "Rejected path"],
+  [
+    "vantor:git:index-mutate",
+    { projectId: id, operation: "stage-all", relativePath: "a", approvalId: null },
+    "Rejected git request",
+  ],
+  [
+    "vantor:git:index-mutate",
+    { projectId: id, operation: "stage", relativePath: "a/../b", approvalId: null },
+    "Rejected path",
+  ],
+  [
+    "vantor:git:stage-reviewed",
+    { projectId: id, reviewId: id, relativePaths: [], approvalId: null },
+    "Rejected git request",
+  ],
+  ["vantor:git:commit", { projectId: id, message: " \n", approvalId: null }, "Enter a commit"],
+  [
+    "vantor:git:commit",
+    { projectId: id, message: "x".repeat(4097), approvalId: null },
+    "The commit message is too long.",
+  ],
+])("%s refuses %j", async (channel, payload, refusal) => {
+  await expect(ask(channel, payload as never)).rejects.toThrow(refusal);
+});
