@@ -12,7 +12,7 @@ import type { ToolAudit, ToolQuestion } from "./changing-tool";
 import { executeWorkspaceExternalWrite } from "./external-write";
 import { createMemoryToolHost, type MemoryToolHost, type ToolExecutors } from "./memory-tool-host";
 import { executeWorkspaceMove } from "./move-file";
-import { workspaceAcpServers } from "./server-launch-spec";
+import { workspaceAcpServers } from "./server-launch";
 
 /** A little less than the agent's tool server waits. */
 const APPROVAL_MS = 100_000;

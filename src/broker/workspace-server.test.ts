@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createToolSocket } from "../../base/tool-socket";
 import type { WorkspaceServerEnvironment } from "../../common/workspace-server-environment";
-import { workspaceAcpServers } from "../../main/workspace-tools/server-launch-spec";
+import { workspaceAcpServers } from "../../main/workspace-tools/server-launch";
 import { buildForNode } from "../../scripts/build.mjs";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { withTools } from "../../test/tool-client";
