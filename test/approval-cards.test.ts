@@ -18,6 +18,7 @@ async function openApprovals(cards: ApprovalCard[]) {
       globalThis.approvals = mountApprovals(document.querySelector("#agent-approvals"), {
         shownConversation: () => "c",
         isRunning: () => globalThis.running,
+        onWaiting: () => {},
         openSettings: (section) => { document.title = section; },
         focusComposer: () => document.querySelector("textarea").focus(),
       });

@@ -9,7 +9,7 @@ import { mountAttachments } from "./attachments";
 import { mountChatList } from "./chat-list";
 import { mountChatProjects } from "./chat-projects";
 import { createChatRail } from "./chat-rail";
-import { type ChatState, emptyPanel } from "./chat-state";
+import { type ChatState, chatFor, emptyPanel } from "./chat-state";
 import { createChatSwitching } from "./chat-switching";
 import { wakeTurns } from "./chat-turns";
 import { mountComposer } from "./composer";
@@ -104,6 +104,11 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   const approvals = mountApprovals(parts.approvals, {
     shownConversation: () => panel.current?.id ?? "",
     isRunning: (id) => panel.chats.some((chat) => chat.id === id && chat.running),
+    onWaiting(ids) {
+      for (const id of ids) if (id !== "") chatFor(panel, id);
+      for (const chat of panel.chats) chat.needsApproval = ids.has(chat.id);
+      redraw();
+    },
     openSettings: hooks.openSettings,
     focusComposer: () => composer.focus(),
   });
@@ -147,9 +152,10 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   });
   const list = mountChatList(panel, parts.chatList, {
     ...{ filter, rail },
-    open(chat) {
+    async open(chat) {
       hooks.revealComposer();
-      return chats.open(chat);
+      await chats.open(chat);
+      composer.focus();
     },
     remove: chats.remove,
   });

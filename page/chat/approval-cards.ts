@@ -20,6 +20,8 @@ export interface ApprovalHooks {
   /** Empty when none is shown. */
   shownConversation(): string;
   isRunning(conversationId: string): boolean;
+  /** The chats with open questions, after every change of these. */
+  onWaiting(conversationIds: ReadonlySet<string>): void;
   openSettings?(section: NonNullable<AgentNotice["settings"]>): void;
   /** The keyboard goes there when the last card is gone. */
   focusComposer(): void;
@@ -60,6 +62,7 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
 
   function show(cards: ApprovalCard[]) {
     state.cards = cards;
+    hooks.onWaiting(new Set(cards.map(({ conversationId }) => conversationId)));
     for (const id of views.keys()) {
       if (!cards.some(({ approvalId }) => approvalId === id)) views.delete(id);
     }

@@ -9,6 +9,7 @@ export function railRow(chat: ChatState): RailRow {
 }
 
 function chatPhase(chat: ChatState): string {
+  if (chat.needsApproval) return "Waiting for approval";
   if (hasOpenQuestions(chat)) return "Waiting for user";
   if (chat.running) return "Working";
   const { statusText } = chat;

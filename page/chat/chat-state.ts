@@ -65,6 +65,8 @@ export interface ChatState {
   /** Grows whenever a turn begins, to tell answers that are about an earlier one. */
   begun: number;
   followUpPending: boolean;
+  /** A tool of its agent waits for the user's answer. */
+  needsApproval: boolean;
   /** Were refused or held back, and wait for room in the composer. */
   returned: Submitted[];
 }
@@ -148,6 +150,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
       isStarting: false,
       begun: 0,
       followUpPending: false,
+      needsApproval: false,
       returned: [],
     },
   };
