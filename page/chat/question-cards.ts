@@ -181,7 +181,7 @@ function questionCard(
     autocomplete: "off",
     maxLength: TEXT_LIMIT,
     placeholder: choices.length > 0 ? "Or type your own answer…" : "Type your answer…",
-    rows: 2,
+    rows: 1,
   });
   const buttons = choices.map((choice) => choiceButton(choice, () => choose(choice.value)));
 
@@ -214,7 +214,10 @@ function questionCard(
 
   return el(
     "div",
-    { className: "question-card", role: "group", ariaLabel: prompt },
+    {
+      className: isMultiple ? "question-card question-card-multiple" : "question-card",
+      ...{ role: "group", ariaLabel: prompt },
+    },
     el("p", { className: "question-prompt" }, prompt),
     ...buttons,
     field,

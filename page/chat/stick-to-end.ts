@@ -1,14 +1,27 @@
 /** So near the end the user means the end. In pixels. */
 const NEAR = 8;
 
-/** Keeps the end of a growing content in view, but only while the user is there. */
-export function createStickToEnd(scroller: HTMLElement, content: HTMLElement) {
+/**
+ * Keeps the end of a growing content in view, but only while the user is there. `form` finds what the
+ * user is to fill in at the end: one that is higher than the view is shown from its top.
+ */
+export function createStickToEnd(
+  scroller: HTMLElement,
+  content: HTMLElement,
+  form: () => Element | null | undefined,
+) {
   let isAtEnd = true;
   let lastTop = 0;
 
   function follow() {
     if (!isAtEnd) return;
     scroller.scrollTop = scroller.scrollHeight;
+    const above = scroller.getBoundingClientRect().top + NEAR;
+    const hidden = above - (form()?.getBoundingClientRect().top ?? above);
+    if (hidden > 0) {
+      scroller.scrollTop -= hidden;
+      isAtEnd = false;
+    }
     lastTop = scroller.scrollTop;
   }
 

@@ -32,7 +32,9 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
   const list = el("div", { className: "agent-transcript" });
   const announcer = el("p", { className: "visually-hidden", role: "status" });
   thread.append(list, announcer);
-  const end = createStickToEnd(thread, list);
+  const end = createStickToEnd(thread, list, () =>
+    list.lastElementChild?.querySelector(".question-form"),
+  );
   const views = new Map<ChatTurn, TurnView>();
   let shown: ChatState | undefined;
   /** The reply that is being written, or was until just now. It is read out. */
