@@ -18,7 +18,8 @@ export function changedFileEntries(
   rootId?: string,
 ): HTMLElement[] {
   return paths.map((path) => {
-    if (!actions) return el("span", { className: "changed-file truncate" }, path);
+    const text = el("bdi", { dir: "ltr" }, path);
+    if (!actions) return el("span", { className: "changed-file truncate" }, text);
     const button = el(
       "button",
       {
@@ -31,7 +32,7 @@ export function changedFileEntries(
           actions.openReported(path, rootId);
         },
       },
-      path,
+      text,
     );
     button.addEventListener("contextmenu", (event) => {
       event.preventDefault();
