@@ -163,7 +163,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
 }
 
 export async function confirmDeletion({ title }: ChatState): Promise<boolean> {
-  return askConfirm(`Remove “${title || UNTITLED}” from local chat history?`, "Delete");
+  return askConfirm(`Remove “${title || UNTITLED}” from local chat history?`, "Delete", "danger");
 }
 
 export function projectDot(

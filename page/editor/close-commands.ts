@@ -21,7 +21,11 @@ async function savesSettled(tabs: readonly EditorTab[]) {
 }
 
 export function confirmDiscard(tab: EditorTab): Promise<boolean> {
-  return askConfirm(`Discard unsaved changes to ${tab.session.identity.name}?`, "Discard");
+  return askConfirm(
+    `Discard unsaved changes to ${tab.session.identity.name}?`,
+    "Discard",
+    "danger",
+  );
 }
 
 export function createCloseCommands(area: EditorArea) {

@@ -60,7 +60,7 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
 
   async function trash(row: TreeRow) {
     const { rootId, relativePath, name } = row;
-    if (!(await askConfirm(`Move ${name} to the Trash?`, "Move to Trash"))) return;
+    if (!(await askConfirm(`Move ${name} to the Trash?`, "Move to Trash", "danger"))) return;
     await vantor.files.trash({ rootId, relativePath });
     hooks.onEntryChanged({ rootId, kind: "remove", relativePath });
     listings.forget(rootId, relativePath);

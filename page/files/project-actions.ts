@@ -20,7 +20,7 @@ export function createProjectActions({ show, focus, onManageAccess }: Context) {
 
   async function remove({ id, name }: ProjectSummary) {
     const question = `Remove ${name} from Vantor? The folder stays on disk.`;
-    if (await askConfirm(question, "Remove")) await show(await projects.remove({ id }));
+    if (await askConfirm(question, "Remove", "danger")) await show(await projects.remove({ id }));
   }
 
   return {

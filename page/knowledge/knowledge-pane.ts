@@ -116,7 +116,7 @@ export function mountKnowledge(parts: KnowledgeParts, hooks: KnowledgeHooks) {
 
   async function remove(id: string, name: string) {
     const question = `Remove ${name} from Vantor? The folder stays on disk.`;
-    if (await askConfirm(question, "Remove")) show(await knowledge.remove({ id }));
+    if (await askConfirm(question, "Remove", "danger")) show(await knowledge.remove({ id }));
   }
 
   /** Folders that changed while others were being read again are taken in the next round. */

@@ -116,7 +116,7 @@ export function mountPolicyTab(
 
   async function toggleSafeguard() {
     const enabled = safeguard.checked;
-    if (!enabled && !(await askConfirm("Turn off Secret Safeguard?", "Turn off"))) {
+    if (!enabled && !(await askConfirm("Turn off Secret Safeguard?", "Turn off", "danger"))) {
       safeguard.checked = true;
       return;
     }

@@ -29,9 +29,13 @@ let confirm: typeof askConfirm | undefined;
 let isConfirmOpen = () => false;
 let choose: typeof askChoice | undefined;
 
-/** False also while another question stands. */
-export async function askConfirm(message: string, acceptLabel: string): Promise<boolean> {
-  return (await confirm?.(message, acceptLabel)) ?? false;
+/** False also while another question stands. `danger` marks a yes that takes something away. */
+export async function askConfirm(
+  message: string,
+  acceptLabel: string,
+  kind: "plain" | "danger" = "plain",
+): Promise<boolean> {
+  return (await confirm?.(message, acceptLabel, kind)) ?? false;
 }
 
 /** Until it is answered, no other can be asked. */
@@ -54,10 +58,11 @@ export function installConfirm({ dialog, message, cancel, accept }: ConfirmEleme
   accept.addEventListener("click", () => question.close(true));
   cancel.addEventListener("click", () => question.close(false));
 
-  confirm = async (text, acceptLabel) => {
+  confirm = async (text, acceptLabel, kind) => {
     const answer = question.ask(() => {
       message.textContent = showDirectionControls(text);
       accept.textContent = acceptLabel;
+      accept.className = kind === "danger" ? "danger" : "primary";
     });
     return (await answer) ?? false;
   };
