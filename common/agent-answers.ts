@@ -27,3 +27,9 @@ export function wordsOfUser(message: string): string {
   if (!answers) return message;
   return answers.flatMap(({ text }) => (typeof text === "string" ? [text] : [])).join("\n");
 }
+
+/** What the first of the answered questions was; nothing for any other message. */
+export function firstQuestion(message: string): string | undefined {
+  const prompt = answersIn(message)?.[0]?.prompt;
+  return typeof prompt === "string" ? prompt : undefined;
+}

@@ -1,12 +1,14 @@
+import { firstQuestion } from "../../common/agent-answers";
 import { shortChatTitle } from "../../common/chat-title";
 import { durableJobText } from "../../common/durable-text";
 import { visibleUserText } from "../../common/user-display";
 
 const MAX_TITLE_LENGTH = 160;
 
-/** The first words that the user typed. */
+/** The first words that the user typed, or of the question that the message answers. */
 export function jobTitleFromPrompt(message: string): string {
-  return durableJobText(shortChatTitle(jobTitlePromptText(message)), MAX_TITLE_LENGTH);
+  const text = firstQuestion(message) ?? jobTitlePromptText(message);
+  return durableJobText(shortChatTitle(text), MAX_TITLE_LENGTH);
 }
 
 /** The user's words also from a message whose list of attachments was cut off or damaged. */
