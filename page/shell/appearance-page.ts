@@ -1,10 +1,12 @@
 import { isOneOf } from "../../common/checks";
 import { type Appearance, type ThemeChoice, themes } from "../../common/settings";
+import { parseAccent } from "./accent-colors";
 import {
   appearanceStyles,
   effectiveAppearance,
   LIGHT_ACCENT_STYLE_KEYS,
 } from "./appearance-styles";
+import { el } from "./element";
 import { findElement } from "./page-regions";
 import { currentTheme, type ResolvedTheme, type ShowTheme } from "./theme";
 
@@ -36,6 +38,11 @@ export async function mountAppearance({ theme, showTheme, fallbackTheme }: Appea
   for (const [field, id] of Object.entries({ ...TEXT_FIELDS, ...SIZE_FIELDS })) {
     fields.set(field as Field, required(findElement(`input#${id}`)));
   }
+  const hints = (["accentPrimary", "accentSecondary"] as const).map((accent) => {
+    const hint = el("p", { hidden: true, role: "status" }, "Use six digits, such as #E69405.");
+    fields.get(accent)?.previousElementSibling?.append(hint);
+    return [accent, hint] as const;
+  });
   const reset = required(findElement("button#appearance-reset"));
   const warning = required(findElement("#appearance-contrast"));
 
@@ -53,6 +60,12 @@ export async function mountAppearance({ theme, showTheme, fallbackTheme }: Appea
     for (const [token, value] of Object.entries(styles)) style.setProperty(token, value);
 
     const effective = effectiveAppearance(appearance, resolved);
+    for (const [accent, hint] of hints) {
+      const own = appearance[accent] ?? "";
+      const isColor = own.trim() === "" || parseAccent(own) !== undefined;
+      fields.get(accent)?.setAttribute("aria-invalid", String(!isColor));
+      hint.hidden = isColor;
+    }
     for (const [field, input] of fields) {
       if (input === spared) continue;
       const own = String(effective[field]);
