@@ -95,6 +95,7 @@ export function createEditorChrome(
     renderCrumb(tab);
     renderToggles(tab);
     renderState(tab);
+    status.setHasDocument(tab !== undefined);
     parts.empty.hidden = tab !== undefined;
     parts.emptyDefault.hidden = brokerLocked;
     parts.unlock.hidden = !brokerLocked || tab !== undefined;

@@ -19,7 +19,12 @@ export function createEditorStatus(line: HTMLElement) {
   const state = createItem();
   const feedback = createItem();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let hasDocument = false;
   line.append(state.element, feedback.element);
+
+  function showLine() {
+    line.hidden = !hasDocument && state.element.hidden && feedback.element.hidden;
+  }
 
   function createItem() {
     const element = el("span", { className: "editor-status-item", hidden: true });
@@ -35,7 +40,7 @@ export function createEditorStatus(line: HTMLElement) {
         const text = el("span", { className: "editor-status-text", title: message }, message);
         element.replaceChildren(icon(ICONS[kind]), text, ...more);
         element.hidden = message === "";
-        line.hidden = [...line.children].every((item) => (item as HTMLElement).hidden);
+        showLine();
       },
     };
   }
@@ -46,6 +51,11 @@ export function createEditorStatus(line: HTMLElement) {
   }
 
   return {
+    /** Below a document the line keeps its room: the text would move when it comes and goes. */
+    setHasDocument(has: boolean) {
+      hasDocument = has;
+      showLine();
+    },
     setState: (message: string, kind: StatusKind, ...buttons: HTMLElement[]) =>
       state.show(message, kind, ...buttons),
     clearState: () => state.show("", "info"),
