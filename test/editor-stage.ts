@@ -23,6 +23,7 @@ const MOUNT = `
   }));
   installGoToFilePicker(parts({
     dialog: "go-to-file", title: "go-to-file-title", query: "go-to-file-query", list: "go-to-file-list",
+    empty: "go-to-file-empty",
   }));
   installGoToLineDialog(parts({
     dialog: "go-to-line", title: "go-to-line-title", input: "go-to-line-input",

@@ -9,6 +9,7 @@ interface GoToFileElements {
   title: HTMLElement;
   query: HTMLInputElement;
   list: HTMLElement;
+  empty: HTMLElement;
 }
 
 type Search = (query: string) => Promise<QuickOpenEntry[]>;
@@ -30,7 +31,13 @@ function moveGoToFileSelection(index: number, delta: number, length: number): nu
   return clampGoToFileSelection(from + delta, length);
 }
 
-export function installGoToFilePicker({ dialog, title, query, list }: GoToFileElements): void {
+export function installGoToFilePicker({
+  dialog,
+  title,
+  query,
+  list,
+  empty,
+}: GoToFileElements): void {
   const prompt = createModalPrompt<QuickOpenEntry>(dialog, query, choose);
   let search: Search = async () => [];
   let found: QuickOpenEntry[] = [];
@@ -47,6 +54,7 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
     if (!answer || own !== generation || !prompt.isOpen()) return;
     found = answer;
     list.replaceChildren(...found.map(row));
+    empty.hidden = found.length > 0;
     select(0);
   }
 
@@ -101,6 +109,7 @@ export function installGoToFilePicker({ dialog, title, query, list }: GoToFileEl
       search = nextSearch;
       found = [];
       list.replaceChildren();
+      empty.hidden = true;
       title.textContent = "GO TO FILE";
       query.value = "";
       latest = refresh();

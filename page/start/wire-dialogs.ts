@@ -27,6 +27,7 @@ export function installDialogs(): void {
     title: requireElement("#go-to-file-title"),
     query: requireElement("input#go-to-file-query"),
     list: requireElement("#go-to-file-list"),
+    empty: requireElement("#go-to-file-empty"),
   });
   requireRegion(SINGLE_REGIONS.commandPalette);
   installCommandPalette({
