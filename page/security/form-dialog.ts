@@ -12,8 +12,14 @@ export interface FormDialogOptions {
   startsDisabled?: boolean;
   /** Gets the focus when the dialog opens; "Cancel" does when there is nothing to fill in. */
   focus?: HTMLElement;
-  /** Answers a text to show in place of closing. */
-  submit(): Promise<string | undefined>;
+  /** Answers what to show in place of closing. */
+  submit(): Promise<string | FieldProblem | undefined>;
+}
+
+/** Stands below the field that it is about. */
+export interface FieldProblem {
+  field: HTMLElement;
+  text: string;
 }
 
 export interface FormDialog {
@@ -32,6 +38,19 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
   );
   const close = () => dialog.close();
   const cancel = el("button", { type: "button", onclick: close }, "Cancel");
+  const footer = el("footer", {}, cancel, accept);
+  let wrong: HTMLElement | undefined;
+
+  function showProblem(problem: string | FieldProblem) {
+    wrong?.removeAttribute("aria-invalid");
+    wrong = typeof problem === "string" ? undefined : problem.field;
+    if (wrong) (wrong.closest("label") ?? wrong).after(error);
+    else footer.before(error);
+    wrong?.setAttribute("aria-invalid", "true");
+    wrong?.focus();
+    error.textContent = typeof problem === "string" ? problem : problem.text;
+  }
+
   const form = el(
     "form",
     { method: "dialog", className: "form-dialog" },
@@ -47,20 +66,20 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
     ),
     ...body,
     error,
-    el("footer", {}, cancel, accept),
+    footer,
   );
   const dialog = el("dialog", { ariaLabel: title, onclose: () => dialog.remove() }, form);
 
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
     accept.disabled = true;
-    error.textContent = "";
+    showProblem("");
     try {
       const problem = await submit();
       if (problem === undefined) return close();
-      error.textContent = problem;
+      showProblem(problem);
     } catch (failure) {
-      error.textContent = settingsError(userText(failure), "The request failed.");
+      showProblem(settingsError(userText(failure), "The request failed."));
     }
     accept.disabled = startsDisabled;
   });
@@ -69,9 +88,7 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
   dialog.showModal();
   (options.focus ?? cancel).focus();
   return {
-    setError(text) {
-      error.textContent = text;
-    },
+    setError: showProblem,
     setEnabled(isEnabled) {
       accept.disabled = !isEnabled;
     },

@@ -57,14 +57,18 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
         if (attachmentId !== undefined) {
           return saveKeyFile({ ...details, attachmentId, replace: false });
         }
-        if (reference === "") return "Enter a reference name.";
+        if (reference === "") return { field: name, text: "Enter a reference name." };
         if (!isSecretName(reference)) {
-          return "Use letters, numbers, dots, dashes or underscores for the name.";
+          const text = "Use letters, numbers, dots, dashes or underscores for the name.";
+          return { field: name, text };
         }
-        if (value.value === "") return "Enter a value, or import a private key file.";
-        if (value.value.length > MAX_SECRET_VALUE) return TOO_LONG;
+        if (value.value === "") {
+          return { field: value, text: "Enter a value, or import a private key file." };
+        }
+        if (value.value.length > MAX_SECRET_VALUE) return { field: value, text: TOO_LONG };
         if (await findStored({ ...place, name: reference })) {
-          return `A key pair named ${reference} already exists here. Choose another name, or use Replace on the existing one.`;
+          const text = `A key pair named ${reference} already exists here. Choose another name, or use Replace on the existing one.`;
+          return { field: name, text };
         }
         await keyring.put({ ...details, value: value.value });
         value.value = "";
