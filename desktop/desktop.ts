@@ -73,6 +73,8 @@ export interface OpenFileOptions {
   filters?: FileFilter[];
   showHidden?: boolean;
   multiple?: boolean;
+  /** Where the dialog opens; without it, where the last file was chosen. */
+  folder?: string;
   parent?: DesktopWindow;
 }
 

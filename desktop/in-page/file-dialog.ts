@@ -50,6 +50,11 @@ export function showFileDialog(
         if (!isLeft()) void accept();
       },
       onLeave: goUp,
+      onPath(start) {
+        parts.path.value = start;
+        parts.path.focus();
+        paintAccept();
+      },
     });
 
     part("h2").textContent = request.title;

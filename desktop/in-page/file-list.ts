@@ -19,6 +19,8 @@ export interface FileListInput {
   /** Enter with several entries selected, or with none. */
   onAccept(): void;
   onLeave(): void;
+  /** The user begins to type a path. */
+  onPath(start: string): void;
 }
 
 export type FileList = ReturnType<typeof createFileList>;
@@ -130,6 +132,8 @@ export function createFileList(input: FileListInput) {
       select(entry.name, true);
     } else if (key === "Backspace") {
       input.onLeave();
+    } else if ((key === "/" || key === "~") && !event.ctrlKey && !event.metaKey) {
+      input.onPath(key);
     } else if (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
       typeAhead(event);
     } else {

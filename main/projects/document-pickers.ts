@@ -32,7 +32,11 @@ export function createDocumentPickers(input: DocumentPickersInput) {
   const { desktop, documents, identities, grants, projects, inTurn } = input;
 
   async function pickOpenDocumentFile(parent?: DesktopWindow): Promise<DocumentPickResult> {
-    const [path, ...others] = await desktop.openFile({ ...(parent && { parent }) });
+    const folder = await projectFolder();
+    const [path, ...others] = await desktop.openFile({
+      ...(folder !== undefined && { folder }),
+      ...(parent && { parent }),
+    });
     if (path === undefined || others.length > 0) return { cancelled: true };
     const identity = await identities.identifyFile(path);
     return withGrant(identity.rootId, async () => ({
@@ -59,7 +63,7 @@ export function createDocumentPickers(input: DocumentPickersInput) {
     return inTurn(() => saveDocumentAs(request, target));
   }
 
-  /** A new document most likely belongs to the project that the user works on. */
+  /** A document most likely belongs to the project that the user works on. */
   async function projectFolder() {
     for (const { path, visible } of await projects.loadProjects()) {
       if (visible && (await existingFolder(path)) !== undefined) return path;
