@@ -85,6 +85,7 @@ export function createCenterSurfaces(layout: LayoutState, repaint: () => void, h
     },
     showEstate() {
       open("estate");
+      requireElement("#estate-region h2").focus();
       hooks.onEstateOpen?.();
     },
     openSettings(section: SettingsSection) {
