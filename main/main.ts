@@ -28,7 +28,7 @@ async function start() {
     void desktop?.windows()[0]?.show();
     return true;
   });
-  if (!isFirst) return;
+  if (!isFirst) return console.log("Vantor is already running.");
 
   await prepareUserData(userDataRoot());
   startProcessGuard();

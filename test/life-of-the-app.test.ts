@@ -11,6 +11,7 @@ import {
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
 import { expect, test, vi } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
@@ -35,9 +36,10 @@ test("a second launch shows the first window and ends; after a hard kill the nex
   const app = await startApp();
   const env = { ...process.env, XDG_CONFIG_HOME: app.home };
   const main = join(outFolder, "main/main.mjs");
-  const second = spawn(process.execPath, [main], { env, stdio: "ignore" });
-  const code = await new Promise((done) => second.on("exit", done));
-  expect(code).toBe(0);
+  const second = spawn(process.execPath, [main], { env, stdio: ["ignore", "pipe", "ignore"] });
+  const code = new Promise((done) => second.on("exit", done));
+  expect(await text(second.stdout)).toBe("Vantor is already running.\n");
+  expect(await code).toBe(0);
   expect(app.pages()).toHaveLength(1);
 
   await app.kill();
