@@ -1,7 +1,7 @@
 // Plays the agent of `npm run demo`. Vantor starts it for every turn, gives it the prompt on its
-// standard input and shows what it prints. In Ask mode it explains the sample project, in Plan mode
-// it asks two questions and then proposes a plan, in Execute mode it writes a file. A message with
-// the word "long" gets a very long answer, one with "fail" a turn that fails.
+// standard input and shows what it prints. It explains the sample project; in Plan mode it asks two
+// questions and then proposes a plan, and in Execute mode it writes a file when it is asked for a
+// change. A message with the word "long" gets a very long answer, one with "fail" a turn that fails.
 import { mkdir, writeFile } from "node:fs/promises";
 import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
@@ -44,7 +44,7 @@ Two things I noticed:
 1. An unknown name ends with exit code 1 and a list of the teas, which is friendly.
 2. \`test/timer.test.js\` covers \`formatTime\` only. Nothing tests \`brew\`.
 
-Switch to **Plan** if you want me to add something.
+Ask me to add something, such as a sound when the tea is ready. In **Plan** mode I propose it first.
 <!--vantor-title: Tea Timer Explained-->`;
 
 const QUESTIONS = `
@@ -96,6 +96,11 @@ export function chime(times = 1) {
 }
 `;
 
+function asksForChange() {
+  const isQuestion = /^\s*(?:what|how|why|where|which|explain|tell|show)\b/i.test(message);
+  return !isQuestion && /\b(?:add|write|create|implement|change|fix|build|put)\b/i.test(message);
+}
+
 async function execute() {
   await say("I'll put the sound into a file of its own.\n");
   await wait(1200);
@@ -120,7 +125,7 @@ async function answer() {
   } else if (/\bfail\b/i.test(message)) {
     await say("I lose the connection now, as you asked.\nThe connection timed out.");
     process.exitCode = 1;
-  } else if (prompt.startsWith("Execute mode")) {
+  } else if (prompt.startsWith("Execute mode") && asksForChange()) {
     await execute();
   } else if (prompt.startsWith("Plan mode")) {
     await say(message.includes('"answers"') ? PLAN : QUESTIONS);
