@@ -9,6 +9,7 @@ import { onTestFinished } from "vitest";
  */
 export function temporaryFolder(whenDone: (remove: () => void) => void = onTestFinished): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
-  whenDone(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  // Programs that a test has stopped may still be writing there.
+  whenDone(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   return folder;
 }
