@@ -76,12 +76,22 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
     void begun.server.ended.then(forget);
   }
 
+  /** One that always needs long would miss every second turn. */
+  async function startAhead(id: string, command: readonly string[]) {
+    try {
+      leaveToNextTurn(id, await start(command));
+    } catch (error) {
+      console.warn("An MCP server could not be started:", error);
+    }
+  }
+
   /** Nothing for a server that died; "starting" for one that needs more time. */
   async function open(
     id: string,
     command: readonly string[],
   ): Promise<McpAttachedServer | "starting" | undefined> {
-    const begun = takeOver(id, command) ?? (await start(command));
+    const late = takeOver(id, command);
+    const begun = late ?? (await start(command));
     const { server } = begun;
     const mode = await inTime(server.ready, waitMs);
     if (mode === undefined) {
@@ -96,7 +106,10 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
     return {
       ...tools,
       call: (name, args, signal) => callMcpTool(server, name, args, signal ? { signal } : {}),
-      stop: server.stop,
+      stop() {
+        server.stop();
+        if (late) void startAhead(id, command);
+      },
     };
   }
 
