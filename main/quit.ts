@@ -63,6 +63,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.idleLock.dispose(),
     () => services.requireGrantFsWatch.existing()?.dispose(),
     () => services.requireAgentHost.existing()?.stopAll(),
+    () => services.stopMcpServers(),
     () => services.requireMemoryToolHost.existing()?.stop(),
     () => services.requireKeyring.existing()?.lock(),
     () => services.requireTerminals.existing()?.sessions.closeAll(),

@@ -28,6 +28,8 @@ export interface McpServices {
   summarizeMcpConnections(): Promise<McpConnectionSummary[]>;
   /** For the list of what agents can reach. */
   loadMcpConnections(): Promise<McpAccess[]>;
+  /** For quitting: ends the servers that no turn has. */
+  stopMcpServers(): void;
   /** After projects were removed, and wherever that may have gone unnoticed. Never fails. */
   recoverMcpProjectBindings(): Promise<void>;
 }
@@ -98,6 +100,7 @@ export function createMcpServices(
     sendUpload: createUploadTransport(),
   });
 
+  const stdioStarts = createStdioStarts(userDataRoot);
   const captureFolder = isPackaged ? undefined : process.env.VANTOR_MCP_CAPTURE_DIR?.trim();
   Object.assign(agentHostParts, {
     prepareMcp: createTurnSessions({
@@ -105,8 +108,7 @@ export function createMcpServices(
       recoverProjectBindings: recoverMcpProjectBindings,
       openVaultGate: () => vaultSessionGate(keyring()),
       attach: {
-        stdioStarts: createStdioStarts(userDataRoot),
-        web: request,
+        ...{ stdioStarts, web: request },
         readToken: credentials.accessToken,
         async refreshToken(name) {
           const before = credentials.accessToken(name);
@@ -125,6 +127,7 @@ export function createMcpServices(
 
   return {
     ...{ mcpConnections, mcpTools, mcpAuth, recoverMcpProjectBindings },
+    stopMcpServers: stdioStarts.stop,
     async summarizeMcpConnections() {
       const records = await store.load();
       const context = await listContext(later().focusedProjectId());

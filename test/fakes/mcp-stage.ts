@@ -48,7 +48,10 @@ export async function openMcpStage() {
   const agent = createScriptedAgent(services.approvals, "claude");
   Object.assign(services.agentProviders, agent.providers);
   Object.assign(services.agentHostParts, { authorizeProjectAccess: async () => true });
-  afterAll(() => services.requireAgentHost.existing()?.stopAll());
+  afterAll(async () => {
+    services.stopMcpServers();
+    await services.requireAgentHost.existing()?.stopAll();
+  });
 
   const projectPath = join(folder, "app");
   mkdirSync(projectPath);

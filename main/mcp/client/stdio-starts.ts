@@ -27,6 +27,7 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
   const folder = join(userDataRoot, "mcp-servers");
   const underWay = new Map<string, Start>();
   let prepared: Promise<void> | undefined;
+  let isClosed = false;
 
   /** What an earlier run has left behind is of no use. */
   async function prepareFolder() {
@@ -63,7 +64,7 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
 
   function leaveToNextTurn(id: string, begun: Start) {
     // Of two turns at once, the first one's start is further along.
-    if (underWay.has(id)) {
+    if (isClosed || underWay.has(id)) {
       begun.server.stop();
       return;
     }
@@ -108,12 +109,18 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
       call: (name, args, signal) => callMcpTool(server, name, args, signal ? { signal } : {}),
       stop() {
         server.stop();
-        if (late) void startAhead(id, command);
+        if (late && !isClosed) void startAhead(id, command);
       },
     };
   }
 
-  return { open };
+  /** For quitting: nobody takes over what still waits. */
+  function stop() {
+    isClosed = true;
+    for (const { server } of underWay.values()) server.stop();
+  }
+
+  return { open, stop };
 }
 
 /** A server that can't list its tools has none. */
