@@ -93,16 +93,20 @@ export async function writePromptScripts(
   try {
     await makeOwnFolder(folder);
     await makeOwnFolder(scripts.zsh);
-    // Another shell may be reading them right now.
     await Promise.all([
-      writeAtomicFile(scripts.bash, BASH),
-      writeAtomicFile(scripts.sh, SH),
-      writeAtomicFile(join(scripts.zsh, ".zshrc"), ZSH),
+      keepFile(scripts.bash, BASH),
+      keepFile(scripts.sh, SH),
+      keepFile(join(scripts.zsh, ".zshrc"), ZSH),
     ]);
     return scripts;
   } catch {
     return undefined;
   }
+}
+
+/** Another shell may be reading it right now, and a disk that is busy takes its time for a write. */
+async function keepFile(path: string, text: string) {
+  if ((await readTextIfPresent(path)) !== text) await writeAtomicFile(path, text);
 }
 
 /** What lies in the system's temporary folder may be somebody else's, and shells would run it. */
