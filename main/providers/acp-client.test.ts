@@ -186,14 +186,17 @@ test("takes a plan that the agent hands in, and keeps it from carrying it out", 
       tell(submit(2, { rawInput: { plan: "x".repeat(1024 * 1024 + 1) } }));
       const block = { type: "content", content: { type: "text", text: "In the text" } };
       tell(submit(3, { content: [block] }));
-      return {};
+      tell(update("new", text("See above")));
+      tell(submit(4, {}));
+      return { stopReason: "cancelled" };
     },
   });
-  await openAcp(transport, OPTIONS).turn(turnWith({ mode: "plan", onPlanSubmission: hand }).turn);
+  const { turn } = turnWith({ mode: "plan", onPlanSubmission: hand });
+  expect((await openAcp(transport, OPTIONS).turn(turn)).outcome).toBe("completed");
   expect(hand.mock.calls).toEqual([["1. Look"], [""], ["In the text"]]);
   const answers = heard.filter(({ method }) => !method);
   expect(answers.map(({ result }) => result)).toEqual(
-    Array(3).fill({ outcome: { outcome: "selected", optionId: "reject" } }),
+    Array(4).fill({ outcome: { outcome: "selected", optionId: "reject" } }),
   );
 });
 

@@ -41,7 +41,7 @@ export interface AcpClientOptions {
   /** The agent's own mode, in which it asks before it changes anything. */
   sessionMode?: string;
   /** The tool servers as this agent takes them, and its own settings for the session. */
-  sessionSetup?(turn: Pick<AcpTurn, "mcpServers" | "permission">): SessionSetup;
+  sessionSetup?(turn: AcpTurn): SessionSetup;
 }
 
 export interface SessionSetup {
@@ -97,6 +97,7 @@ interface RunningTurn {
   reply: string;
   /** The text after the last line end. */
   unfinishedLine: string;
+  hasHandedInPlan: boolean;
 }
 
 export type AcpClient = ReturnType<typeof openAcp>;
@@ -117,7 +118,8 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
   async function turn(input: AcpTurn): Promise<AcpTurnResult> {
     const { signal } = input;
     const changedPaths = createChangedPathsReader();
-    const running = { input, changedPaths, isPrompting: false, reply: "", unfinishedLine: "" };
+    const nothingSaid = { reply: "", unfinishedLine: "", hasHandedInPlan: false };
+    const running = { input, changedPaths, isPrompting: false, ...nothingSaid };
     current = running;
     signal.addEventListener("abort", interrupt);
     try {
@@ -129,7 +131,8 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       opened.isNew = false;
       const prompt = { sessionId: id, prompt: [{ type: "text", text }] };
       const result = fields(await request("session/prompt", prompt));
-      const cancelled = result.stopReason === "cancelled";
+      // Kept from carrying out its plan, an agent calls its own turn cancelled.
+      const cancelled = result.stopReason === "cancelled" && !running.hasHandedInPlan;
       if (!cancelled) tellRest(running);
       return {
         outcome: cancelled ? "cancelled" : "completed",
@@ -283,12 +286,18 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     if (method === "cursor/ask_question" || method === "cursor/create_plan") return CANCELLED;
     if (method !== "session/request_permission") return undefined;
     if (!current) return CANCELLED;
-    const { input, isPrompting } = current;
-    const plan = input.mode === "plan" && isPrompting ? planSubmissionFrom(params) : null;
-    if (plan !== null) input.onPlanSubmission?.(plan);
+    const { input } = current;
+    if (input.mode === "plan" && current.isPrompting) takePlan(current, planSubmissionFrom(params));
     const optionId = await decideCursorPermission(params, input.mode, input.permission);
     if (optionId === null || input.signal.aborted) return CANCELLED;
     return { outcome: { outcome: "selected", optionId } };
+  }
+
+  /** One without a text refers to the reply. */
+  function takePlan(running: RunningTurn, plan: string | null) {
+    if (plan === null) return;
+    running.hasHandedInPlan = true;
+    if (plan !== "" || running.reply.trim() === "") running.input.onPlanSubmission?.(plan);
   }
 
   return { turn, stop: transport.stop };

@@ -74,6 +74,37 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     expect(existsSync(trace)).toBe(false);
   });
 
+  test("hands in a plan, and carries it out in the next turn", async () => {
+    const use = (name: string, input = {}) => ({ tools: [{ name, input }] });
+    const plan = "# Plan: count on\n\n1. Write two.\n2. Look at it.\n";
+    const replies: ((conversation: string) => ModelReply)[] = [
+      () => use("ToolSearch", { query: "select:EnterPlanMode,ExitPlanMode" }),
+      () => use("EnterPlanMode"),
+      (conversation) => {
+        const [file_path] = conversation.match(/\/\S+\/plans\/[\w-]+\.md/) ?? [];
+        return use("Write", { file_path, content: plan });
+      },
+      () => use("ExitPlanMode"),
+      // Now is no time to plan.
+      () => use("EnterPlanMode"),
+      () => ({ tools: [READ] }),
+      () => ({ tools: [edit("one", "two")] }),
+    ];
+    const stage = await openClaudeStage(
+      ({ conversation }) => replies.shift()?.(conversation) ?? { text: "Done." },
+    );
+    const { host, git, settled, told } = stage;
+    await host.send({ mode: "plan", text: "How would you count on?" });
+    await settled();
+    expect(told()).toContain("text: Plan saved as a draft. Choose Queue, Execute, or Stash.");
+    expect((await host.readPlan()).markdown).toContain("1. Write two.");
+
+    await host.planAction({ action: "execute" });
+    await settled();
+    expect(git("diff", "--unified=0")).toContain("-one\n+two");
+    expect(told().at(-1)).toBe("status: Completed");
+  });
+
   test("shows the agent no file with secrets while Dozo Zodod is on", async () => {
     const bash = { name: "Bash", input: { command: "cat .env" } };
     const grep = { name: "Grep", input: { pattern: "COLOUR", output_mode: "content" } };

@@ -22,18 +22,26 @@ const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [] };
  * By itself the agent reads in its folder without asking. For Dozo Zodod it has to ask, and does
  * without what could show it any file: Vantor's own tools find things for it.
  */
-const GUARDED_READING = {
-  settings: { permissions: { ask: ["Read"] } },
-  disallowedTools: ["Bash", "Grep"],
-};
+const ASK_BEFORE_READING = { permissions: { ask: ["Read"] } };
+const UNGUARDED_TOOLS = ["Bash", "Grep"];
 
-function sessionSetup({
-  mcpServers,
-  permission,
-}: Pick<AcpTurn, "mcpServers" | "permission">): SessionSetup {
+/**
+ * In other turns than Plan, the agent would make a plan of its own accord, and end with that: nobody
+ * can let it go on.
+ */
+const PLAN_TOOLS = ["EnterPlanMode", "ExitPlanMode"];
+
+function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
   const { servers, env } = withoutSecrets(mcpServers);
-  const reading = permission.safeguardEnabled ? GUARDED_READING : {};
-  const options = { ...CLAUDE_ACP_SESSION_META, ...reading, env };
+  const { safeguardEnabled } = permission;
+  const disallowedTools = [
+    ...(mode === "plan" ? [] : PLAN_TOOLS),
+    ...(safeguardEnabled ? UNGUARDED_TOOLS : []),
+  ];
+  const options = {
+    ...{ ...CLAUDE_ACP_SESSION_META, disallowedTools, env },
+    ...(safeguardEnabled && { settings: ASK_BEFORE_READING }),
+  };
   return { mcpServers: servers, _meta: { claudeCode: { options } } };
 }
 
