@@ -28,9 +28,16 @@ const SILENT = [
 /** How long it may take to close by itself. */
 const PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
+/** The browser's number for it. */
+const DARK = 2;
 
-/** The browser would offer to store the vault's passphrase, and to translate the user's code. */
+/**
+ * The browser would offer to store the vault's passphrase, and to translate the user's code. Its own
+ * colours are dark, as the start screen is, or a new window would be white at first.
+ */
 const PREFERENCES = {
+  browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
+  extensions: { theme: { system_theme: 0 } },
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
@@ -108,7 +115,8 @@ async function writePreferences(profile: string) {
   const stored = await readFile(file, "utf8")
     .then(JSON.parse)
     .catch(() => undefined);
-  if (stored?.credentials_enable_service === false) return;
+  const isDark = stored?.browser?.theme?.color_scheme2 === DARK;
+  if (isDark && stored.credentials_enable_service === false) return;
   await writePrivateFileAtomic(file, JSON.stringify(PREFERENCES));
 }
 
