@@ -221,7 +221,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
 }
 
 function control(label: string, name: string, run: () => unknown) {
-  const button = el("button", { type: "button", className: "quiet", title: name, ariaLabel: name });
+  // What is spoken begins with what is seen, or it could not be asked for by its text.
+  const isSpoken = /^[a-z]/i.test(label) && !name.startsWith(label);
+  const ariaLabel = isSpoken ? `${label}: ${name}` : name;
+  const button = el("button", { type: "button", className: "quiet", title: name, ariaLabel });
   button.append(label);
   button.addEventListener("click", (event) => {
     event.preventDefault();

@@ -30,7 +30,7 @@ export function scopeSection(
   const rows = view[tab];
   const addButton = textButton("Add Folder", "add-folder", actions.addFolders);
   addButton.title = texts.add;
-  addButton.ariaLabel = texts.add;
+  addButton.ariaLabel = `Add Folder: ${texts.add}`;
   return [
     el("h3", {}, texts.title),
     el("p", { className: "scope-description" }, texts.description),
