@@ -50,6 +50,7 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
     },
     onLink: openWebLink,
     onDrawn(part) {
+      placeHeadings(part);
       filePaths?.decorate(part, shown?.projectId ?? undefined);
       if (drawing === live) announce(part.textContent ?? "");
     },
@@ -127,6 +128,15 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
     /** After drawing. */
     follow: end.follow,
   };
+}
+
+/** Below those of the chat, whichever level the agent begins with. They look as it wants them. */
+function placeHeadings(part: HTMLElement) {
+  const headings = [part, ...part.querySelectorAll("h1, h2, h3, h4, h5, h6")];
+  for (const heading of headings) {
+    const level = Number(/^H([1-6])$/.exec(heading.tagName)?.[1]);
+    if (level) heading.ariaLevel = String(Math.min(6, Math.max(2, level) + 1));
+  }
 }
 
 function openWebLink(href: string) {

@@ -73,7 +73,8 @@ export function createTabStrip(input: TabStripInput) {
     one.look = painted;
     const { element, open, close } = one;
     const { name, tooltip, dirty } = look;
-    element.ariaSelected = open.ariaSelected = String(isSelected);
+    element.ariaSelected = String(isSelected);
+    open.ariaCurrent = String(isSelected);
     open.replaceChildren(fileIcon(resolveFileIcon(name, false)), el("span", {}, name));
     open.title = tooltip;
     open.ariaLabel = dirty ? `${name}, modified` : name;
