@@ -42,6 +42,8 @@ export interface PtyAdapter {
 
 type NodePty = typeof import("@lydell/node-pty");
 
+/** A busy program's output is read in pieces of 4 KB. Nobody sees that it comes this much later. */
+const GATHER_MS = 1;
 /** In characters. As JSON it stays below 64 KB, whatever it holds. */
 const LONGEST_PIECE = 10_000;
 const PIECES = new RegExp(`[^]{1,${LONGEST_PIECE}}`, "gu");
@@ -90,7 +92,7 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
   };
 }
 
-/** Joins what was read in one go, keeps it while nobody wants it, and tells the end last. */
+/** Joins what was read in a short while, keeps it while nobody wants it, and tells the end last. */
 function createOutput(terminal: IPty) {
   const events = new EventEmitter<{ data: [string]; exit: [PtyEnd] }>();
   const pieces: string[] = [];
@@ -101,7 +103,7 @@ function createOutput(terminal: IPty) {
   function tellSoon() {
     if (isDue || isPaused) return;
     isDue = true;
-    setImmediate(tell);
+    setTimeout(tell, GATHER_MS);
   }
 
   function tell() {

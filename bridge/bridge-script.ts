@@ -25,7 +25,7 @@ if (outlet && window === window.top && origin !== "null") {
 
 function createTransport(send: Outlet): BridgeTransport {
   const waiting = new Map<number, { channel: string; settle: PromiseWithResolversLike }>();
-  const listeners = new Map<string, Set<{ listener(payload: unknown): void }>>();
+  const listeners = new Map<string, Set<{ listener(payload: unknown): unknown }>>();
   let lastId = 0;
 
   function sendInPieces(message: string) {
@@ -45,16 +45,18 @@ function createTransport(send: Outlet): BridgeTransport {
     else settle.reject(new Error(`Error invoking remote method '${channel}': ${failure}`));
   }
 
-  function deliver(channel: string, body: string) {
+  /** Settles when the listeners are ready for the next one. */
+  async function deliver(channel: string, body: string): Promise<void> {
     const payload = decodeWire(body);
-    for (const { listener } of [...(listeners.get(channel) ?? [])]) {
+    const taken = [...(listeners.get(channel) ?? [])].map(async ({ listener }) => {
       try {
-        listener(payload);
+        await listener(payload);
       } catch (error) {
         // One listener's failure is not the next one's.
         console.error(error);
       }
-    }
+    });
+    await Promise.all(taken);
   }
 
   /** Files whose paths the browser is being asked for. */

@@ -5,8 +5,11 @@ export interface BridgeTransport {
   /** An absent payload is `undefined`; the main process tells it apart from null. */
   request(channel: string, payload: unknown): Promise<unknown>;
   notify(channel: string): void;
-  /** Returns the function that ends this one registration. */
-  listen(channel: string, listener: (payload: unknown) => void): () => void;
+  /**
+   * Returns the function that ends this one registration. A listener that answers with a promise
+   * has taken the event when that settles: only then does whoever paces himself send the next one.
+   */
+  listen(channel: string, listener: (payload: unknown) => unknown): () => void;
   /** Local paths of files that the user dropped; files without one are left out. */
   pathsOf(files: readonly File[]): string[];
 }
@@ -49,12 +52,10 @@ export function notify(channel: string): Operation<() => void> {
 export function listen<C extends string, P = Pushed<C>>(
   channel: C,
   filter: { keep?(payload: unknown): boolean; shape?(payload: unknown): P } = {},
-): Operation<(listener: (payload: P) => void) => void> {
+): Operation<(listener: (payload: P) => unknown) => void> {
   const { keep = () => true, shape = (payload) => payload as P } = filter;
   return (transport) => (listener) => {
-    transport.listen(channel, (payload) => {
-      if (keep(payload)) listener(shape(payload));
-    });
+    transport.listen(channel, (payload) => (keep(payload) ? listener(shape(payload)) : undefined));
   };
 }
 

@@ -109,6 +109,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
         objectId: await context.inlet,
         functionDeclaration: `function (...values) { return this.${operation}(...values); }`,
         arguments: values.map((value) => ({ value })),
+        awaitPromise: operation === "deliver",
       });
       return result;
     } catch {

@@ -1,7 +1,12 @@
 import { chmod, lstat, mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { appliesPosixModes, PRIVATE_DIRECTORY_MODE, writeAtomicFile } from "../../base/atomic-file";
+import {
+  appliesPosixModes,
+  PRIVATE_DIRECTORY_MODE,
+  readTextIfPresent,
+  writeAtomicFile,
+} from "../../base/atomic-file";
 
 /** Where the shells find their scripts. */
 export interface PromptScripts {

@@ -35,39 +35,66 @@ export function ensureFolder(path: string): void {
   chmodSync(path, PRIVATE_DIRECTORY_MODE);
 }
 
-/** Opens a regular file for one piece of work. */
-function withFile<T>(path: string, flags: number, work: (file: number, size: number) => T): T {
+function openStoredFile(path: string, flags: number): number {
   const file = openSync(path, flags | NO_LINK, PRIVATE_FILE_MODE);
+  if (fstatSync(file).isFile()) return file;
+  closeSync(file);
+  throw new Error("unsafe transcript file");
+}
+
+export function readStoredFile(path: string): Buffer {
+  const file = openStoredFile(path, constants.O_RDONLY);
   try {
-    const found = fstatSync(file);
-    if (!found.isFile()) throw new Error("unsafe transcript file");
-    return work(file, found.size);
+    return readFileSync(file);
   } finally {
     closeSync(file);
   }
 }
 
-export function readStoredFile(path: string): string {
-  return withFile(path, constants.O_RDONLY, (file) => readFileSync(file, "utf8"));
-}
-
 export function sizeOfStoredFile(path: string): number {
-  return withFile(path, constants.O_RDONLY, (_file, size) => size);
+  const found = lstatSync(path);
+  return found.isFile() ? found.size : 0;
 }
 
-/** Adds a line and answers the file's new size. */
-export function appendLine(path: string, line: string): number {
-  const flags = constants.O_RDWR | constants.O_CREAT | constants.O_APPEND;
-  return withFile(path, flags, (file, size) => {
-    fchmodSync(file, PRIVATE_FILE_MODE);
-    const last = Buffer.alloc(1);
-    if (size > 0) readSync(file, last, 0, 1, size - 1);
-    // A line that was torn by a crash or a full disk would take this one along.
-    const isTorn = size > 0 && last.toString() !== "\n";
-    const bytes = Buffer.from(`${isTorn ? "\n" : ""}${line}\n`);
-    writeFileSync(file, bytes);
-    return size + bytes.length;
-  });
+/** Adds lines to a file, which stays open in between: a busy shell brings hundreds in a second. */
+export function createLineWriter(path: string, makeFolder: () => void) {
+  let file: number | undefined;
+
+  function open(): number {
+    makeFolder();
+    const opened = openStoredFile(path, constants.O_RDWR | constants.O_CREAT | constants.O_APPEND);
+    fchmodSync(opened, PRIVATE_FILE_MODE);
+    const { size } = fstatSync(opened);
+    const last = Buffer.from("\n");
+    if (size > 0) readSync(opened, last, 0, 1, size - 1);
+    // A line that was torn by a crash or a full disk would take the next one along.
+    if (last.toString() !== "\n") writeFileSync(opened, "\n");
+    return opened;
+  }
+
+  function stop() {
+    if (file !== undefined) closeSync(file);
+    file = undefined;
+  }
+
+  return {
+    stop,
+    /** Answers the file's new size. */
+    append(line: string): number {
+      // Another file may have taken its place, or none.
+      if (file !== undefined && fstatSync(file).nlink === 0) stop();
+      file ??= open();
+      const bytes = Buffer.from(`${line}\n`);
+      const { size } = fstatSync(file);
+      try {
+        writeFileSync(file, bytes);
+      } catch (error) {
+        stop();
+        throw error;
+      }
+      return size + bytes.length;
+    },
+  };
 }
 
 /** Readers see the old or the new content, never a part of it. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isUuid } from "../../common/checks";
 import type { TerminalSize } from "../../common/terminal";
 import {
-  appendLine,
+  createLineWriter,
   ensureFolder,
   readStoredFile,
   replaceStoredFile,
@@ -64,6 +64,7 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
   /** The sessions that are being recorded. */
   const live = new Map<string, TerminalSessionMetadata>();
   const recordedAt = new Map<string, number>();
+  const writers = new Map<string, ReturnType<typeof createLineWriter>>();
   const reported = new Set<string>();
 
   const folderOf = (id: string) => join(root, id);
@@ -91,10 +92,14 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
   }
 
   function ensureSession(id: string) {
-    // Both are there nearly always, and this runs with every piece of output.
-    if (existsSync(folderOf(id))) return requireSession(id);
     ensureFolder(root);
     ensureFolder(folderOf(id));
+  }
+
+  function writerOf(id: string) {
+    const writer = writers.get(id) ?? createLineWriter(transcriptFile(id), () => ensureSession(id));
+    writers.set(id, writer);
+    return writer;
   }
 
   function writeRecord(record: TerminalSessionMetadata): boolean {
@@ -115,23 +120,22 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
       attempt("read", id, undefined, () => {
         if (!existsSync(recordFile(id))) return undefined;
         requireSession(id);
-        return parseMetadata(id, JSON.parse(readStoredFile(recordFile(id))));
+        return parseMetadata(id, JSON.parse(readStoredFile(recordFile(id)).toString()));
       })
     );
   }
 
   function append(id: string, event: Pick<TranscriptEvent, "type" | "content" | "exitCode">) {
     const size = attempt("append", id, 0, () => {
-      ensureSession(id);
       const line = { timestamp: time(), terminalSessionId: id, ...event };
-      return appendLine(transcriptFile(id), JSON.stringify(line));
+      return writerOf(id).append(JSON.stringify(line));
     });
     if (size > sessionBytes) attempt("rotate", id, undefined, () => cutTranscript(id));
   }
 
   /** Keeps whole lines from the newer half. */
   function cutTranscript(id: string) {
-    const bytes = Buffer.from(readStoredFile(transcriptFile(id)));
+    const bytes = readStoredFile(transcriptFile(id));
     const lineEnd = bytes.indexOf("\n", bytes.length - Math.floor(sessionBytes / 2));
     replaceStoredFile(transcriptFile(id), lineEnd < 0 ? "" : bytes.subarray(lineEnd + 1));
   }
@@ -150,6 +154,8 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     update(id, { state: "closed", closedAt: time() });
     live.delete(id);
     recordedAt.delete(id);
+    writers.get(id)?.stop();
+    writers.delete(id);
   }
 
   function storedSessions(): TerminalSessionMetadata[] {
@@ -221,7 +227,7 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
       return attempt("read", id, nothing, () => {
         if (!inspect(id)) return nothing;
         requireSession(id);
-        const lines = readStoredFile(transcriptFile(id)).split("\n");
+        const lines = readStoredFile(transcriptFile(id)).toString().split("\n");
         return newestOutput(id, lines, limit);
       });
     },

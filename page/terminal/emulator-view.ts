@@ -9,6 +9,8 @@ import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
 const SCROLLBACK_LINES = 2000;
+/** So many pieces of output may wait to be shown. With more, Ctrl+C would seem to do nothing. */
+const PIECES_AHEAD = 3;
 
 /** One emulator in a container of its own. Several lie in the panel, and one of them is shown. */
 export interface EmulatorView {
@@ -36,7 +38,7 @@ export function createEmulatorView(
   terminal.loadAddon(fitting);
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
-  let isPast = Promise.resolve();
+  const ahead = Array.from({ length: PIECES_AHEAD }, () => Promise.resolve());
 
   function applyPreferences() {
     const { showScrollbar, theme } = preferences();
@@ -60,10 +62,9 @@ export function createEmulatorView(
       else terminal.resize(Math.min(wanted.cols, maxCols), Math.min(wanted.rows, maxRows));
       return { cols: terminal.cols, rows: terminal.rows };
     },
-    write(text) {
-      const before = isPast;
-      isPast = new Promise((resolve) => terminal.write(text, resolve));
-      return before;
+    async write(text) {
+      ahead.push(new Promise((resolve) => terminal.write(text, resolve)));
+      await ahead.shift();
     },
     redraw() {
       terminal.clearTextureAtlas();
