@@ -9,6 +9,7 @@ import type { McpRequests } from "./contracts/mcp";
 import type { ProjectEvents, ProjectRequests } from "./contracts/projects";
 import type { ProviderEvents, ProviderRequests } from "./contracts/providers";
 import type { SecurityEvents, SecurityRequests } from "./contracts/security";
+import type { TaskEvents, TaskRequests } from "./contracts/tasks";
 import type { TerminalEvents, TerminalRequests } from "./contracts/terminal";
 
 /**
@@ -26,6 +27,7 @@ export interface Requests
     TerminalRequests,
     McpRequests,
     IntelRequests,
+    TaskRequests,
     ConnectionRequests {}
 
 export interface Events
@@ -35,7 +37,8 @@ export interface Events
     AgentEvents,
     ProviderEvents,
     TerminalEvents,
-    IntelEvents {}
+    IntelEvents,
+    TaskEvents {}
 
 export type ChannelName = (typeof channels)[keyof typeof channels];
 
