@@ -16,6 +16,8 @@ export interface JsonStoreOptions<T> {
   /** What is written for a record; the record itself when left out. */
   serialize?(value: T): unknown;
   indent?: number;
+  /** A file with nothing but white space stands for no record; otherwise it counts as broken. */
+  blankIsEmpty?: boolean;
   /** Owner-only file and folder. */
   ownerOnly?: boolean;
   /**
@@ -34,14 +36,14 @@ export interface JsonStore<T> {
 /** A whole document that is replaced as a unit. One instance for each file. */
 export function createJsonStore<T>(options: JsonStoreOptions<T>): JsonStore<T> {
   const { path, parse, empty, serialize = (value) => value, indent, ownerOnly = false } = options;
-  const { broken = "replace" } = options;
+  const { broken = "replace", blankIsEmpty = false } = options;
   // One at a time: two changes would undo each other, and a reader could set aside what a writer
   // has just mended.
   const inTurn = createSerialQueue();
 
   async function read({ toWrite }: { toWrite: boolean }): Promise<T> {
     const text = await readTextIfPresent(path);
-    if (text === undefined) return empty();
+    if (text === undefined || (blankIsEmpty && text.trim() === "")) return empty();
     try {
       return parse(JSON.parse(text));
     } catch {
