@@ -28,6 +28,9 @@ export type McpReadinessState =
   | ("authentication_required" | "authentication_expired" | "insufficient_permissions")
   | ("provider_unsupported" | "ready");
 
+/** The connection is signed in, but its credential can't be read now. */
+export const MCP_VAULT_LOCKED_READINESS = "Security vault is locked";
+
 /** Whether an agent's turn could use a connection now, and if not, the first reason why. */
 export interface McpReadiness {
   readinessState: McpReadinessState;

@@ -6,6 +6,9 @@ export const MCP_POLICY_ROWS = [
   ...(["mcp.external", "mcp.read", "mcp.write", "mcp.delete", "mcp.unknown"] as const),
 ] as const;
 
+/** The user's consent to let tools run without asking that only read, as Vantor has checked. */
+export const MCP_READ_AUTO_LABEL = "Automatically allow verified read tools";
+
 /** Which decision governs an action, and who made it. */
 export interface McpPolicyRow {
   actionId: (typeof MCP_POLICY_ROWS)[number];

@@ -1,4 +1,8 @@
-import type { McpReadiness, McpReadinessState } from "../../common/mcp-connections";
+import {
+  MCP_VAULT_LOCKED_READINESS,
+  type McpReadiness,
+  type McpReadinessState,
+} from "../../common/mcp-connections";
 import { providerSupportsExternalMcp } from "../../common/mcp-services";
 import type { PolicyDecision, ProviderId } from "../../common/settings";
 import type { McpConnectionRecord } from "./connection-record";
@@ -79,7 +83,7 @@ function missingLogin(record: McpConnectionRecord, context: McpListContext): Pro
   const isReady = context.credentialAvailable(tokenName);
   if (isSignedIn && isReady) return undefined;
   return isSignedIn && context.vaultLocked
-    ? ["connection_error", "Security vault is locked"]
+    ? ["connection_error", MCP_VAULT_LOCKED_READINESS]
     : ["authentication_required", "Authentication required"];
 }
 

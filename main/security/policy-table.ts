@@ -1,4 +1,5 @@
 import { isOneOf } from "../../common/checks";
+import { MCP_READ_AUTO_LABEL } from "../../common/mcp-policy-rows";
 import type { PolicyDomain, PolicyDomainView, PolicyRule } from "../../common/security-policy";
 import { POLICY_DECISIONS, type PolicyDecision } from "../../common/settings";
 
@@ -49,7 +50,7 @@ export const POLICY_DOMAINS: readonly PolicyDomain[] = [
     ["read", "Read-only tool", "allow"],
     [
       "read_auto",
-      "Automatically allow verified read tools",
+      MCP_READ_AUTO_LABEL,
       // Off until the user switches it on. No floor, so that a team can only hold it back.
       "block",
       undefined,

@@ -1,5 +1,8 @@
+import { mountMcp } from "../mcp/mcp-settings-page";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** Here come the page of outside MCP servers. */
-export function wireMcp(_panels: Panels, _workspace: Workspace): void {}
+/** The page of outside MCP servers. */
+export function wireMcp(panels: Panels, { focusedProjectId }: Workspace): void {
+  panels.mcp = mountMcp(focusedProjectId);
+}

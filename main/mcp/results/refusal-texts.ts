@@ -1,5 +1,6 @@
 import type { AgentNotice } from "../../../common/agent-events";
 import type { McpToolAction } from "../../../common/mcp-connections";
+import { MCP_READ_AUTO_LABEL } from "../../../common/mcp-policy-rows";
 
 export const MCP_NOT_RUN = "MCP tool was not run.";
 export const MCP_UNAVAILABLE = "MCP server is unavailable.";
@@ -48,7 +49,7 @@ const UNCLASSIFIED =
 export function mcpBlockGuidance(reason: McpBlockReason, action: McpToolAction): string {
   switch (reason) {
     case "auto_read_off":
-      return 'Vantor has checked that this tool only reads data, but it runs read tools without asking only when "Automatically allow verified read tools" is turned on. Turn it on in Settings → Security → MCP.';
+      return `Vantor has checked that this tool only reads data, but it runs read tools without asking only when "${MCP_READ_AUTO_LABEL}" is turned on. Turn it on in Settings → Security → MCP.`;
     case "mode":
       return "This action can change data, so it only runs in Execute mode. Switch the chat to Execute mode to use it.";
     case "disabled":

@@ -1,0 +1,68 @@
+import type { McpConnectionSummary } from "../../common/mcp-connections";
+import { MCP_SERVICES } from "../../common/mcp-services";
+import type { SecurityPolicyView } from "../../common/security-policy";
+import { el } from "../shell/element";
+import { setChildren } from "../shell/set-children";
+import { type CardHooks, createConnectCard } from "./connect-card";
+import { groupMcpServices } from "./service-groups";
+
+interface McpCatalogElements extends CardHooks {
+  search: HTMLInputElement;
+  host: HTMLElement;
+}
+
+/** The hosted services, each with a card that is made once: nothing typed there gets lost. */
+export function mountMcpCatalog({ search, host, ...hooks }: McpCatalogElements) {
+  const cards = new Map(MCP_SERVICES.map((each) => [each.id, createConnectCard(each, hooks)]));
+  const regions = new Map<string, ReturnType<typeof createRegion>>();
+  host.replaceChildren();
+
+  function arrange(records: readonly McpConnectionSummary[]) {
+    for (const { id, label, services } of groupMcpServices(records)) {
+      const region = regions.get(id) ?? createRegion(id, label);
+      if (!regions.has(id)) host.append(region.element);
+      regions.set(id, region);
+      const elements = services.flatMap((service) => cards.get(service.id)?.element ?? []);
+      setChildren(region.list, elements);
+    }
+  }
+
+  function applyFilter() {
+    for (const card of cards.values()) card.element.hidden = !card.matches(search.value);
+    for (const { element, list } of regions.values()) {
+      element.hidden = [...list.children].every((card) => (card as HTMLElement).hidden);
+    }
+  }
+
+  search.addEventListener("input", applyFilter);
+
+  return {
+    /** While the user works on a card, the cards change their places only when `force` is set. */
+    show(
+      records: readonly McpConnectionSummary[],
+      policy: SecurityPolicyView | null,
+      force = false,
+    ) {
+      if (force || !host.contains(document.activeElement)) arrange(records);
+      for (const [id, card] of cards) {
+        card.show(
+          records.find(({ serviceId }) => serviceId === id),
+          policy,
+        );
+      }
+      applyFilter();
+    },
+  };
+}
+
+function createRegion(id: string, label: string) {
+  const heading = el(
+    "h3",
+    { id: `mcp-service-category-${id}`, className: "settings-group" },
+    label,
+  );
+  const list = el("ul", { className: "mcp-cards" });
+  const element = el("section", {}, heading, list);
+  element.setAttribute("aria-labelledby", heading.id);
+  return { element, list };
+}
