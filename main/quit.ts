@@ -68,6 +68,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.requireKeyring.existing()?.lock(),
     () => services.requireTerminals.existing()?.sessions.closeAll(),
     () => services.toolSlots.stopAll(),
+    () => services.projectTasks.cancel(),
   ];
 }
 

@@ -11,9 +11,9 @@ export interface PacedPushOptions {
   deliver(piece: string): Promise<unknown>;
   /** In characters. */
   pieceLength?: number;
-  /** Whoever writes should wait. */
-  onFull(): void;
-  onDrained(): void;
+  /** Whoever writes should wait. Left out where the whole output is small. */
+  onFull?(): void;
+  onDrained?(): void;
 }
 
 /** With larger ones the page is busy for too long to answer its user. */
@@ -35,8 +35,8 @@ export function createPacedPush(options: PacedPushOptions): PacedPush {
     const full = waiting.length >= pieceLength;
     if (full === isFull) return;
     isFull = full;
-    if (full) onFull();
-    else onDrained();
+    if (full) onFull?.();
+    else onDrained?.();
   }
 
   async function deliverAll() {

@@ -1,8 +1,10 @@
 import type { ReadyServices, Services } from "../services";
+import { createTaskServices, type TaskServices } from "./task-services";
 
-// biome-ignore lint/suspicious/noEmptyInterface: its services follow.
-export interface IntelServices {}
+export interface IntelServices extends TaskServices {}
 
-export function createIntelServices(_ready: ReadyServices, _later: () => Services): IntelServices {
-  return {};
+export function createIntelServices(ready: ReadyServices, later: () => Services): IntelServices {
+  return {
+    ...createTaskServices(ready, later),
+  };
 }

@@ -15,6 +15,8 @@ type FollowUp = (services: Services, change: FolderChange) => unknown;
 const FOLLOW_UPS: Record<string, FollowUp> = {
   "project access": ({ requireProjectAccess }, { removedProjects }) =>
     Promise.all(removedProjects.map((id) => requireProjectAccess().revoke(id))),
+  "running task": ({ projectTasks }, { removedProjects }) =>
+    removedProjects.map(projectTasks.cancelIfProject),
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
     removedKnowledge.map((id) => fileDocumentGrants.revokeScope(knowledgeScope(id))),
   "MCP connections": ({ recoverMcpProjectBindings }, { removedProjects }) =>
