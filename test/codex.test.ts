@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect } from "vitest";
@@ -40,4 +40,5 @@ codexTest("a user with an API key lets Codex work on a project", async () => {
   expect(JSON.stringify(api.requests[2]?.input.at(-1))).toContain("one");
   expect(readFileSync(join(project, "a.txt"), "utf8")).toBe("two\n");
   await stop();
+  expect(existsSync(join(userData, "codex-api-home"))).toBe(false);
 });

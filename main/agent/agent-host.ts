@@ -255,9 +255,10 @@ export function createAgentHost(input: AgentHostInputs) {
     /** For quitting: every turn ends at once and in silence, and what was said is written. */
     async stopAll(): Promise<void> {
       lanes.close();
-      for (const provider of Object.values(providers)) void quietly(() => provider.stop?.());
+      const stopping = Object.values(providers).map((each) => quietly(() => each.stop?.()));
       await quietly(ledger.flush);
       await quietly(() => input.jobs?.idle());
+      await Promise.all(stopping);
     },
   };
 }

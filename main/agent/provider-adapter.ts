@@ -16,7 +16,7 @@ export interface ProviderAdapter {
   /** Settles when the turn is over. Its own failures are the outcome "failed". */
   sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
   /** Vantor quits: ends every turn and whatever runs for them. */
-  stop?(): void;
+  stop?(): void | Promise<void>;
   /** Forgets what it keeps for the conversation and ends its turn. */
   release?(conversationId: string): void;
 }

@@ -76,7 +76,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   let codex: { server: CodexServer; turns: CodexTurns } | undefined;
   let starting: Promise<boolean> | undefined;
   /** The last Codex may still be writing into its home. */
-  let lastIsGone: Promise<unknown> = Promise.resolve();
+  let lastIsGone: Promise<void> = Promise.resolve();
   let newestPull = 0;
   /** A new attempt to sign in ends the one before, which then reports its failure. */
   const attempts: { last: unknown; replaced: unknown } = { last: undefined, replaced: undefined };
@@ -309,14 +309,15 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     signOut: () => inTurn(signOut).then(view),
     sendTurn: (turn: ProviderTurn) => inTurn(() => sendTurn(turn)),
     release: (conversationId: string) => codex?.turns.release(conversationId),
-    /** Ends Codex and its turn at once. The next use starts it again. */
-    stop() {
+    /** Ends Codex and its turn at once, and settles when it is gone. The next use starts it again. */
+    stop(): Promise<void> {
       const last = codex;
       codex = undefined;
       starting = undefined;
       last?.turns.stop();
       last?.server.stop();
       Object.assign(state, signedOut, { notice: NO_NOTICE });
+      return lastIsGone;
     },
   };
 }

@@ -2,6 +2,7 @@ import { isPlainObject } from "../../common/checks";
 import { isOpenJob, type JobState, type TokenUsage } from "../../common/jobs";
 import type { ProviderTurn, SubagentChange } from "../agent/provider-adapter";
 import { isCodexId, type Params } from "./codex-protocol";
+import { addUsage } from "./usage-readers";
 
 /** The turn that sub-agents may belong to. */
 export interface ParentTurn {
@@ -13,6 +14,7 @@ export interface ParentTurn {
 interface Child {
   parentId: string;
   turnId?: string;
+  tokenUsage?: TokenUsage;
   /** Told of it also when the turn that started it is over. */
   observer: ProviderTurn["onSubagent"];
 }
@@ -108,8 +110,11 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
       interruptIfStopped(threadId);
     },
 
-    noteUsage(threadId: string, tokenUsage: TokenUsage) {
-      tell(threadId, { state: "running", tokenUsage });
+    noteUsage(threadId: string, more: TokenUsage) {
+      const child = children.get(threadId);
+      if (!child) return;
+      child.tokenUsage = addUsage(child.tokenUsage, more);
+      tell(threadId, { state: "running", tokenUsage: child.tokenUsage });
     },
 
     noteTurnEnd(threadId: string, status: unknown) {

@@ -16,12 +16,15 @@ test("hands on whole lines, and what the turn has cost", async () => {
   say("ne\n\n", "b");
   say("Bye", "c");
   const last = { inputTokens: 7, outputTokens: 2, reasoningOutputTokens: 1, totalTokens: 10 };
-  codex.notify("thread/tokenUsage/updated", { threadId: "thread-1", tokenUsage: { last } });
+  // Once for each question to the model.
+  for (let question = 0; question < 2; question += 1) {
+    codex.notify("thread/tokenUsage/updated", { threadId: "thread-1", tokenUsage: { last } });
+  }
   completed("thread-1", "turn-1");
   expect(await turn.outcome).toBe("completed");
   expect(turn.lines).toEqual(["On it.", "Now", "", "Done", "", "Bye"]);
   expect(turn.phases).toEqual(["Starting conversation", "generating", "Completed"]);
-  expect(turn.usage).toEqual([{ modelId: "gpt-5.5", tokensIn: 7, tokensOut: 3, tokensTotal: 10 }]);
+  expect(turn.usage).toEqual([{ modelId: "gpt-5.5", tokensIn: 14, tokensOut: 6, tokensTotal: 20 }]);
 });
 
 test.each([

@@ -11,7 +11,7 @@ import { createSubagentThreads, type ParentTurn } from "./codex-subagents";
 import { createReplyText } from "./codex-text";
 import { type CodexThread, createCodexThreads } from "./codex-threads";
 import { withEarlierTurns } from "./earlier-turns";
-import { codexTurnUsage } from "./usage-readers";
+import { addUsage, codexTurnUsage } from "./usage-readers";
 
 /** A cancelled agent that is still at work by then is ended by force. */
 const STOP_LIMIT_MS = 10_000;
@@ -207,7 +207,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       case "thread/tokenUsage/updated": {
         const tokens = codexTurnUsage(params);
         if (tokens && subagents.has(threadId)) subagents.noteUsage(threadId, tokens);
-        else if (tokens && own) own.tokens = tokens;
+        else if (tokens && own) own.tokens = addUsage(own.tokens, tokens);
         return;
       }
       case "turn/completed":

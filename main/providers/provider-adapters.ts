@@ -34,7 +34,7 @@ interface TurnSession {
   view(): { connected: boolean; selected: boolean };
   sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
   release(conversationId: string): void;
-  stop(): void;
+  stop(): void | Promise<void>;
 }
 
 export function adapterOf(require: Lazy<TurnSession>, blockedText: () => string): ProviderAdapter {

@@ -12,7 +12,15 @@ export function effectiveTokens({ tokensIn, tokensOut, tokensTotal }: TokenUsage
   return tokensTotal || countOf(tokensIn + tokensOut);
 }
 
-/** The last turn in the Codex agent's notice of used tokens. */
+export function addUsage(one: TokenUsage | undefined, other: TokenUsage): TokenUsage {
+  return {
+    tokensIn: (one?.tokensIn ?? 0) + other.tokensIn,
+    tokensOut: (one?.tokensOut ?? 0) + other.tokensOut,
+    tokensTotal: (one?.tokensTotal ?? 0) + other.tokensTotal,
+  };
+}
+
+/** What the Codex agent's last question to its model has cost. */
 export function codexTurnUsage(params: unknown): TokenUsage | null {
   const usage = isPlainObject(params) && isPlainObject(params.tokenUsage) && params.tokenUsage.last;
   if (!isPlainObject(usage)) return null;

@@ -74,8 +74,11 @@ export async function openCodexPeer(answers: Answers = {}) {
 
   const server = createServer((connection) => {
     socket = connection;
+    // Vantor ends the program whenever it likes. The interface reports what its input reports.
     connection.on("error", () => undefined);
-    createInterface({ input: connection }).on("line", hear);
+    createInterface({ input: connection })
+      .on("line", hear)
+      .on("error", () => undefined);
   });
   await new Promise<void>((resolve) => server.listen(address, resolve));
   onTestFinished(() => {
