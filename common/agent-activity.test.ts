@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../test/processor-time";
 import {
   type ActivitySignal,
   activityBegin,
@@ -75,9 +76,9 @@ test.each<[string, ActivitySignal[], object]>([
 
 test("keeps each changed file once, and a hundred thousand in no time", () => {
   const paths = Array.from({ length: 100_000 }, (_, index) => `src/${index}`);
-  const start = performance.now();
+  const spent = processorTime();
   const { changedFiles } = after({ op: "acp_paths", paths: ["src/7", "", ...paths, "src/7"] });
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(spent()).toBeLessThan(2000);
   expect(changedFiles).toHaveLength(paths.length);
 });
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { referencedPeerRoots, type WorkspaceRoot } from "./peer-projects";
 import { turnPrompt, withKnowledgePaths } from "./turn-prompt";
 
@@ -40,9 +41,9 @@ test.each([
 
 test("looks through a long message quickly", () => {
   const text = "a ".repeat(50_000);
-  const started = performance.now();
+  const spent = processorTime();
   referencedPeerRoots(text, [root("a b"), root("a")]);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });
 
 test("an agent is told only what it can use", () => {

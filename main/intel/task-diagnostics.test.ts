@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { parseTaskDiagnostics, validateTaskDiagnostics } from "./task-diagnostics";
 
@@ -27,11 +28,11 @@ test.each([
 
 test("a flood of complaints, or one endless line, is read in no time", () => {
   expect(parse("a.c:1: error: x\n".repeat(30_000))).toHaveLength(500);
-  const begun = performance.now();
+  const spent = processorTime();
   const blanks = " ".repeat(1_000_000);
   for (const start of ["a(1): error", "a:1:1:", "a:1: error:"]) parse(`${start}${blanks}\r.`);
   // Trying every way to split the blanks would take hours.
-  expect(performance.now() - begun).toBeLessThan(10_000);
+  expect(spent()).toBeLessThan(10_000);
 });
 
 test("keeps what is about the project's own files, each once, counted from 0", async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { signedToken as jwt, randomText as random } from "../../test/made-up-secrets";
+import { processorTime } from "../../test/processor-time";
 import { classifyMcpResult } from "./mcp-result-check";
 
 function nested(depth: number): unknown {
@@ -59,7 +60,7 @@ test("tells the shape of a value, and looks at 2048 values at most", () => {
 
 test("reads a long name once, however many values it has", () => {
   const result = JSON.stringify({ ["a b".repeat(80_000)]: Array(2000).fill("a") });
-  const start = performance.now();
+  const spent = processorTime();
   expect(classifyMcpResult(result).protected).toBe(false);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(spent()).toBeLessThan(5000);
 });

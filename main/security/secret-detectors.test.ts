@@ -7,6 +7,7 @@ import {
   apiToken as provider,
   randomText as random,
 } from "../../test/made-up-secrets";
+import { processorTime } from "../../test/processor-time";
 import { classifyFileFindings } from "./secret-detectors";
 import { stableHash } from "./stable-hash";
 
@@ -135,9 +136,9 @@ test.each([
   ],
   ["label and blanks", `password${" ".repeat(256 * 1024)}`],
 ])("reads a long line of %s in a moment", (_case, line) => {
-  const start = performance.now();
+  const spent = processorTime();
   classifyFileFindings(line);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });
 
 test("hashes every UTF-16 unit whole", () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { suggestedMode } from "./mode-suggestion";
 
 test.each([
@@ -40,11 +41,11 @@ test.each([
 });
 
 test("a long draft costs no time", () => {
-  const started = performance.now();
+  const spent = processorTime();
   for (const part of ["please, ", "a ", "plan ", "do not ", "x.", 'the "'] as const) {
     for (const mode of ["ask", "plan"] as const) suggestedMode(mode, part.repeat(20_000));
   }
   // Pasted pictures and data have no blanks.
   for (const part of ["a", '{"a":"b",']) suggestedMode("plan", `Fix this: ${part.repeat(100_000)}`);
-  expect(performance.now() - started).toBeLessThan(5000);
+  expect(spent()).toBeLessThan(5000);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { renderMarkdown } from "./render-markdown";
 
 const rendered = (source: string, options = {}) => renderMarkdown(source, options).trimEnd();
@@ -88,8 +89,8 @@ test("leaves a place for each image", () => {
 test.each(["[", "<script", "<img ", "](javascript:", "`", "`a` ", "\\`` ", "<script>"])(
   "is done in no time with 100,000 times %s",
   (piece) => {
-    const start = performance.now();
+    const spent = processorTime();
     renderMarkdown(`${piece.repeat(100_000)}<img>`);
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(spent()).toBeLessThan(5000);
   },
 );

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { sanitizeSvg } from "./sanitize-svg";
 
 /** What stands between "«" and "»" must be gone. */
@@ -34,7 +35,7 @@ test("finds handlers that only appear when others are gone", () => {
 });
 
 test("is done in no time with a label of blanks", () => {
-  const start = performance.now();
+  const spent = processorTime();
   sanitizeSvg(`<svg><text>${" ".repeat(200_000)}x</text></svg>`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });

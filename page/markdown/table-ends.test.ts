@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../test/processor-time";
 import { endTablesAtPipelessLines } from "./table-ends";
 
 /** "¶" marks where a blank line is put in. */
@@ -13,7 +14,7 @@ test.each([
 });
 
 test("is done in no time with a line of blanks", () => {
-  const start = performance.now();
+  const spent = processorTime();
   endTablesAtPipelessLines(`a | b\n${" ".repeat(100_000)}x |`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });
