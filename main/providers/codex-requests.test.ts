@@ -74,6 +74,21 @@ test.each([
   expect(await codex.ask(method, {})).toMatchObject(answer);
 });
 
+test("answers also when it can't", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const { codex, send } = await openCodexStage();
+  let isGone = false;
+  const tools = () => {
+    if (isGone) throw new Error("Gone");
+    return [TOOL];
+  };
+  send({ mcp: { tools, call: vi.fn() } });
+  await codex.asked("turn/start");
+  isGone = true;
+  expect(await codex.ask("item/tool/call", CALL)).toMatchObject({ error: { code: -32603 } });
+  warn.mockRestore();
+});
+
 test("asks the user about a change that names no file", async () => {
   const { codex, send, begun, approvals } = await openCodexStage();
   send();

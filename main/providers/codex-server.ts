@@ -2,6 +2,7 @@ import { type LineProcess, startLineProcess } from "../../base/line-process";
 import { type Params, parseServerLine } from "./codex-protocol";
 
 const REPLY_LIMIT_MS = 20_000;
+const INTERNAL_ERROR = -32603;
 
 /** Why a request got no result. */
 export type CodexFault = "timeout" | "failed" | "closed";
@@ -69,10 +70,16 @@ export function startCodexServer(
     else if (line) waiting.get(line.id)?.("failed");
   }
 
+  /** Codex waits for every answer without end. */
   async function answer(id: number, method: string, params: Params) {
-    const reply = onRequest(method, params);
-    // What needs no waiting is answered before the next line is read.
-    send({ id, ...(reply instanceof Promise ? await reply : reply) });
+    try {
+      const reply = onRequest(method, params);
+      // What needs no waiting is answered before the next line is read.
+      send({ id, ...(reply instanceof Promise ? await reply : reply) });
+    } catch (error) {
+      console.warn("A question of Codex could not be answered", error);
+      send({ id, error: { code: INTERNAL_ERROR, message: "Vantor could not answer" } });
+    }
   }
 
   const send = (message: Params) => child.send(JSON.stringify(message));
