@@ -1,7 +1,5 @@
 import { isPlainObject } from "../../common/checks";
 import type { UserMcpBridge } from "../agent/provider-adapter";
-import { reportMcpRefusal } from "../mcp/results/call-reports";
-import { MCP_NOT_RUN, MCP_UNAVAILABLE } from "../mcp/results/refusal-texts";
 import { EXTERNAL_TOOLS, isExternalToolName, type Params } from "./codex-protocol";
 
 const METHOD_NOT_FOUND = -32601;
@@ -49,7 +47,7 @@ export async function answerToolCall(
   try {
     answer = await turn.mcp.call(name as string, args);
   } catch {
-    return toolResult(MCP_UNAVAILABLE, false);
+    return toolResult("MCP server is unavailable.", false);
   }
   if (runningTurn() !== turn) return refused("inactive_turn", actionClass, "provider_result");
   return toolResult(answer.text, answer.ok);
@@ -72,8 +70,9 @@ function actionOf(tool: object | undefined): string {
 }
 
 function refused(refusalCode: string, actionClass: string, lifecyclePhase: string): Params {
-  reportMcpRefusal({ refusalCode, provider: "openai-chatgpt", actionClass, lifecyclePhase });
-  return toolResult(MCP_NOT_RUN, false);
+  const refusal = { refusalCode, provider: "openai-chatgpt", actionClass, lifecyclePhase };
+  console.warn("External MCP dispatch refused.", refusal);
+  return toolResult("MCP tool was not run.", false);
 }
 
 const MAX_RESULT_LENGTH = 16_384;
