@@ -64,11 +64,13 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.requireGrantFsWatch.existing()?.dispose(),
     () => services.requireAgentHost.existing()?.stopAll(),
     () => services.stopMcpServers(),
+    () => services.requireBroker.existing()?.stop(),
     () => services.requireMemoryToolHost.existing()?.stop(),
     () => services.requireKeyring.existing()?.lock(),
     () => services.requireTerminals.existing()?.sessions.closeAll(),
     () => services.toolSlots.stopAll(),
     () => services.projectTasks.cancel(),
+    () => services.languageServers.killAll(),
   ];
 }
 

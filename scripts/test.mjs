@@ -12,6 +12,8 @@ installTools({
   rg: "ripgrep",
   "ssh-keygen": "openssh-client",
   sshd: "openssh-server",
+  mariadbd: "mariadb-server-core",
+  mariadb: "mariadb-client-core",
   "dbus-daemon": "dbus-daemon",
   "dbus-send": "dbus-bin",
   // What people use in terminals.

@@ -127,7 +127,7 @@ export function createAgentServices(
       focusedConversation: () => requireAgentHost.existing()?.status().conversationId ?? null,
       vaultFile: vaultFilePath(userDataRoot),
       listSecrets: () => later().requireKeyring().list(),
-      loadConnections: async () => (await later().loadConnections?.()) ?? [],
+      loadConnections: () => later().loadConnections(),
     }),
   );
 

@@ -45,5 +45,7 @@ export function createTurnGrants() {
       };
     },
     find: (token: string): TurnGrant | undefined => running.get(token),
+    /** The token is a conversation's own, also between its turns. */
+    isKnown: (token: string): boolean => [...tokens.values()].includes(token),
   };
 }

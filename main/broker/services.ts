@@ -1,11 +1,48 @@
+import { join } from "node:path";
+import { type Lazy, lazy } from "../../base/lazy";
+import type { ConnectionRecord } from "../../common/connections";
+import { sshCommandDecision } from "../security/ssh-command-policy";
 import type { ReadyServices, Services } from "../services";
+import { type Broker, createBroker } from "./broker";
+import { type ConnectionStore, createConnectionStore } from "./connection-store";
 
-// biome-ignore lint/suspicious/noEmptyInterface: its services follow.
-export interface BrokerServices {}
+export interface BrokerServices {
+  connections: ConnectionStore;
+  loadConnections(): Promise<ConnectionRecord[]>;
+  /** Its socket opens with the first turn that may execute. */
+  requireBroker: Lazy<Broker>;
+}
+
+const NOT_STARTED = { listening: false, attachFailed: false, active: false };
 
 export function createBrokerServices(
-  _ready: ReadyServices,
-  _later: () => Services,
+  { agentHostParts, statusStripSources, userDataRoot }: ReadyServices,
+  later: () => Services,
 ): BrokerServices {
-  return {};
+  const connections = createConnectionStore(userDataRoot);
+
+  const requireBroker = lazy(() => {
+    const { approvals, projectRoots, requireKeyring, requireSecurity, turnGrants } = later();
+    const { decision } = requireSecurity();
+    return createBroker({
+      ...{ userDataRoot, turnGrants, approvals, decision },
+      helperScript: join(import.meta.dirname, "helper.program.mjs"),
+      keyring: requireKeyring,
+      loadConnections: connections.load,
+      listProjects: projectRoots.listProjects,
+      async sshPolicy(profileId) {
+        const [{ profiles }, shell] = await Promise.all([
+          later().terminalProfiles(),
+          decision("shell.restart"),
+        ]);
+        return sshCommandDecision(profileId, profiles, shell);
+      },
+    });
+  });
+
+  agentHostParts.openBroker = () => requireBroker().open();
+  agentHostParts.brokerTool = () => requireBroker.existing()?.address() ?? null;
+  statusStripSources.broker = () => requireBroker.existing()?.footprint() ?? NOT_STARTED;
+
+  return { connections, loadConnections: connections.load, requireBroker };
 }

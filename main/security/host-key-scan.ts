@@ -10,7 +10,7 @@ import {
 const ATTEMPT_MS = 10_000;
 
 /** By preference. A server offers one key of each type that it has. */
-const KEY_TYPES: Record<string, ServerHostKeyAlgorithm[]> = {
+export const HOST_KEY_ALGORITHMS: Record<string, ServerHostKeyAlgorithm[]> = {
   "ssh-ed25519": ["ssh-ed25519"],
   "ecdsa-sha2-nistp256": ["ecdsa-sha2-nistp256"],
   "ecdsa-sha2-nistp384": ["ecdsa-sha2-nistp384"],
@@ -35,7 +35,7 @@ type Attempt = { key: Buffer } | { unsupported: true } | { message: string };
 /** Reads a server's public host key as it presents it, before anything is signed in with. */
 export async function scanHostKey(request: HostKeyRequest): Promise<HostKeyScanResult> {
   let isAnyUnsupported = false;
-  for (const [type, algorithms] of Object.entries(KEY_TYPES)) {
+  for (const [type, algorithms] of Object.entries(HOST_KEY_ALGORITHMS)) {
     const attempt = await attemptOnce(request, algorithms);
     if ("message" in attempt) return { ok: false, message: attempt.message };
     if ("unsupported" in attempt) {

@@ -36,7 +36,7 @@ import { attachSshPrivateKey, saveAttachedSshKey } from "./ssh-keys";
  */
 export function registerKeyringRequests(services: Services): void {
   const { broadcast, desktop, idleLock, requireKeyring, sshKeyStaging } = services;
-  const loadConnections = async () => (await services.loadConnections?.()) ?? [];
+  const loadConnections = () => services.loadConnections();
 
   async function announced(answer: Promise<KeyringStatus>): Promise<KeyringStatus> {
     const status = await answer;

@@ -153,7 +153,7 @@ test("keeps secrets that connections use, until the user has seen them", async (
   );
   const confirmed = { ...secret, acknowledgeDependents: true };
   expect(await ask("vantor:keyring:delete", confirmed)).toEqual({ state: "unlocked" });
-  delete services.loadConnections;
+  services.loadConnections = async () => [];
 });
 
 test("scans the granted folders anew when the safeguard changes", async () => {

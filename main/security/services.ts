@@ -4,7 +4,6 @@ import {
   KEYRING_STATE_EVENT_CHANNEL,
   SAFEGUARD_SCOPE_EVENT_CHANNEL,
 } from "../../bridge/channels";
-import type { ConnectionRecord } from "../../common/connections";
 import type { KeyringStatus } from "../../common/keyring";
 import type { ReadyServices, Services } from "../services";
 import { ApprovalBroker } from "./approval-broker";
@@ -36,8 +35,6 @@ export interface SecurityServices {
   requireSafeguardScope: Lazy<SafeguardScopeHost>;
   /** Scans every granted folder in the background: after start-up, and when what counts changes. */
   triggerSafeguardRescan(): void;
-  /** Left out while nothing can save connections. */
-  loadConnections?(): Promise<ConnectionRecord[]>;
 }
 
 export function createSecurityServices(
