@@ -228,6 +228,18 @@ test("marks what happens in other chats until the user has seen it", async () =>
   });
 });
 
+test("an approval that waits in another chat is marked as one", async () => {
+  const { push, hear, marks } = await openList();
+  await hear(b, "status", "Turn accepted");
+  await expect.poll(marks).toEqual(["Failed", "Working"]);
+  const card = { approvalId: "1", conversationId: b, connection: "", preview: "rm", createdMs: 1 };
+  const more = { jobId: "", capability: "x", actionClass: "x", jobScopeAvailable: false };
+  await push("vantor:agent:approvals-event", [{ ...card, ...more, waiting: true }]);
+  await expect.poll(marks).toEqual(["Failed", "Broker approval required"]);
+  await push("vantor:agent:approvals-event", []);
+  await expect.poll(marks).toEqual(["Failed", "Working"]);
+});
+
 test("a mark stays beside its chat when the rows above grow", async () => {
   const { page, hear, marks } = await openList();
   await expect.poll(marks).toEqual(["Failed"]);

@@ -507,6 +507,24 @@ test("an answer that needs no user is left to the window that comes first", asyn
   await expect.poll(messages).toMatchObject([{ payload: { text: "Next" } }]);
 });
 
+test("a form that is higher than the view is shown from its top", async () => {
+  const { page } = stage;
+  const questions = Array.from({ length: 12 }, (_, at) => ({
+    prompt: `Which of them, ${at}?`,
+    choices: ["Tea", "Coffee"],
+  }));
+  const block = `${"Words before.\n\n".repeat(30)}\`\`\`vantor-questions\n${JSON.stringify({ questions })}\n\`\`\``;
+  await sendAndHear("Ask me", ["answer", ...accepted, ["text", block], ...completed]);
+  const headingTop = () =>
+    page.evaluate(() => {
+      const top = (selector: string) =>
+        document.querySelector(selector)?.getBoundingClientRect().top ?? Number.NaN;
+      return Math.round(top(".question-form") - top(".agent-thread"));
+    });
+  await expect.poll(headingTop).toBeLessThan(20);
+  expect(await headingTop()).toBeGreaterThanOrEqual(0);
+});
+
 test("questions are answered in their place, and the form survives a refusal", async () => {
   const { main, page, sent } = stage;
   const ask = (...questions: object[]) =>
