@@ -139,6 +139,22 @@ export function writesAvoidProtectedRoots(
   });
 }
 
+/** What stands there decides what git runs: no agent changes it unasked. */
+export function isInGitFolder(path: string): boolean {
+  return path.split(/[/\\]/).some((name) => name.toLowerCase() === ".git");
+}
+
+/** True when a path that is to be written lies in a repository's own folder, by name or by link. */
+export function writesReachGitFolder(
+  paths: readonly string[],
+  writableRoots: readonly string[],
+  style: PathStyle,
+): boolean {
+  return paths
+    .flatMap((path) => meantPaths(path.trim(), writableRoots, style))
+    .some((path) => isInGitFolder(path) || isInGitFolder(canonicalExistingOrLexical(path, style)));
+}
+
 /** Every place that a path to be written may stand for. */
 function meantPaths(written: string, roots: readonly string[], style: PathStyle): string[] {
   const api = pathApi(style);

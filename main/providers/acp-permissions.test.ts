@@ -73,6 +73,8 @@ test("a change has to stay within the project, wherever its path leads", async (
     ["linked/deep/new.ts", false],
     [`${root}/src/../../outside/new.ts`, false],
     [join(root, "guides/new.md"), false],
+    // Git would run it.
+    [join(root, ".git/hooks/pre-commit"), false],
     [pathToFileURL(join(root, "guides/new.md")).href, false],
     ["", false],
   ];

@@ -2,6 +2,7 @@ import {
   HOST_PATH_STYLE,
   type PathStyle,
   writesAvoidProtectedRoots,
+  writesReachGitFolder,
 } from "../../base/path-containment";
 import type { AgentMode } from "../../common/agent-status";
 import { isPlainObject } from "../../common/checks";
@@ -105,6 +106,7 @@ function mayWrite(
 ): boolean {
   if (!pathsAllowed(paths, writableRoots, emptyAllowed, style)) return false;
   const plain = paths.flatMap((path) => namedPath(path) ?? []);
+  if (writesReachGitFolder(plain, writableRoots, style)) return false;
   return (
     plain.length === 0 || writesAvoidProtectedRoots(plain, writableRoots, deniedWriteRoots, style)
   );

@@ -2,6 +2,7 @@ import {
   HOST_PATH_STYLE,
   type PathStyle,
   writesAvoidProtectedRoots,
+  writesReachGitFolder,
   writesStayWithinRoots,
 } from "../../base/path-containment";
 import { isPlainObject } from "../../common/checks";
@@ -60,7 +61,7 @@ export interface WritePlace {
 
 /**
  * Whether the agent may change files. Without a `place` the turn may write nothing. When nobody can
- * tell which files are meant, the user has to decide.
+ * tell which files are meant, or git would run what they hold, the user has to decide.
  */
 export function judgeFileChange(
   params: Params,
@@ -73,10 +74,11 @@ export function judgeFileChange(
   const paths = named.length > 0 ? named : reported;
   if (paths.length === 0) return "ask";
   const { writableRoots, deniedWriteRoots } = place;
-  return writesStayWithinRoots(paths, writableRoots, style) &&
-    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, style)
-    ? "accept"
-    : "decline";
+  const isAllowed =
+    writesStayWithinRoots(paths, writableRoots, style) &&
+    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, style);
+  if (!isAllowed) return "decline";
+  return writesReachGitFolder(paths, writableRoots, style) ? "ask" : "accept";
 }
 
 /** The paths in the question itself. Nothing when it is malformed. */

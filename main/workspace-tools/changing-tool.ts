@@ -59,8 +59,3 @@ export async function answered(
     return { ok: false, code, message };
   }
 }
-
-/** What stands there decides what git runs: no tool of an agent changes it. */
-export function isInGitFolder(path: string): boolean {
-  return path.split(/[/\\]/).some((name) => name.toLowerCase() === ".git");
-}

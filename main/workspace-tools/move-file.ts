@@ -1,20 +1,14 @@
 import type { BigIntStats } from "node:fs";
 import { lstat, readFile, realpath, rename } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
+import { containsAbsolutePath, hasTraversal, isInGitFolder } from "../../base/path-containment";
 import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
 import { isPlainObject, isString } from "../../common/checks";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { atPinnedPath, READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { isInside } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
-import {
-  answered,
-  type ChangingToolInput,
-  isInGitFolder,
-  ToolRefusal,
-  type ToolTurn,
-} from "./changing-tool";
+import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
 import { moveWithoutOverwrite } from "./move-without-overwrite";
 
 export interface MoveTurn extends ToolTurn {

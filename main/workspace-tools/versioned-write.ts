@@ -3,6 +3,7 @@ import { lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import {
   HOST_PATH_STYLE,
+  isInGitFolder,
   lexicalInside,
   writesAvoidProtectedRoots,
 } from "../../base/path-containment";
@@ -12,7 +13,6 @@ import type { ToolPayload } from "../../common/tool-descriptor";
 import { inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
-import { isInGitFolder } from "./changing-tool";
 import { contentVersion, hasLongLine } from "./file-content";
 import { moveWithoutOverwrite } from "./move-without-overwrite";
 
