@@ -1,5 +1,85 @@
+import { mountOutline } from "../intel/outline-view";
+import { mountProblems } from "../intel/problems-list";
+import { mountTasks } from "../intel/tasks-panel";
+import { mountWorkspaceIntel } from "../intel/workspace-intel";
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** Here come the tasks and the problems. */
-export function wireTasks(_panels: Panels, _workspace: Workspace): void {}
+/** Tasks and problems, which share what a task has complained about, and what is known of the code. */
+export function wireTasks(panels: Panels, workspace: Workspace): void {
+  const projects = {
+    projectId: workspace.focusedProjectId,
+    projectKnown: (id: string) => workspace.projectName(id) !== undefined,
+    projectName: (id: string) => workspace.projectName(id) ?? "Folder",
+  };
+  const problems = mountProblems(
+    elements({
+      list: "ul#lsp-problems",
+      empty: "#problems-empty",
+      note: "#problems-note",
+      serverStatus: "#lsp-status",
+      error: "#lsp-error",
+    }),
+    {
+      ...projects,
+      async openDiagnostic(projectId, relativePath, line, character) {
+        panels.shell?.showEditor();
+        const name = relativePath.slice(relativePath.lastIndexOf("/") + 1);
+        const isShown = await panels.editor?.openGrantedFile(projectId, relativePath, name);
+        if (isShown && line !== null) panels.editor?.revealPosition(line, character ?? 0);
+      },
+      onEditorDiagnostics: () => undefined,
+    },
+  );
+  const tasks = mountTasks(
+    elements({
+      selector: "button#task-selector",
+      selectedName: "#task-selected-name",
+      selectedProject: "#task-selected-project",
+      state: "#task-state",
+      errorCount: "#task-error-count",
+      run: "button#task-run",
+      cancel: "button#task-cancel",
+      error: "#task-error",
+      region: "#task-list",
+      empty: "#task-empty",
+      output: "#task-output",
+      copyOutput: "button#task-copy-output",
+      copyStatus: "#task-copy-status",
+    }),
+    {
+      ...projects,
+      onDiagnostics(diagnostics) {
+        problems.setTaskDiagnostics(diagnostics);
+        if (diagnostics.length > 0) panels.shell?.showBottom("problems");
+      },
+    },
+  );
+  panels.tasks = {
+    ...tasks,
+    refresh() {
+      problems.refresh();
+      return tasks.refresh();
+    },
+  };
+
+  requireRegion(SINGLE_REGIONS.outline);
+  panels.outline = mountOutline(
+    elements({ empty: "#outline-empty", list: "#outline-list", count: "#outline-count" }),
+    { reveal: (line) => panels.editor?.revealPosition(line - 1, 0) },
+  );
+  workspace.refreshOutline();
+
+  panels.workspaceIntel = mountWorkspaceIntel(
+    elements({
+      status: "#workspace-intel-status",
+      rebuilt: "#workspace-intel-rebuilt",
+      store: "#workspace-intel-store",
+      rebuild: "button#workspace-intel-rebuild",
+      note: "#language-status",
+    }),
+  );
+  void panels.workspaceIntel.refresh();
+}

@@ -1,0 +1,74 @@
+import { showDirectionControls } from "../../common/text-direction";
+import { type OutlineItem, outlineFromText } from "../../common/text-outline";
+import { el } from "../shell/element";
+import { icon } from "../shell/icons";
+
+const ICON_OFFSET_PX = 8;
+const DEPTH_INDENT_PX = 10;
+const DEEPEST_LEVEL = 6;
+
+const ICONS = { class: "folder", type: "folder", function: "wrench", heading: "file" } as const;
+
+export interface OutlineParts {
+  empty: HTMLElement;
+  list: HTMLElement;
+  count: HTMLElement;
+}
+
+/** The headings, types and functions of the document in the editor. */
+export function mountOutline(
+  { empty, list, count }: OutlineParts,
+  /** The first line is 1. */
+  hooks: { reveal(line: number): void },
+) {
+  let current: HTMLElement | undefined;
+
+  function paint(items: readonly OutlineItem[] | undefined, caption: string) {
+    current = undefined;
+    list.replaceChildren(...(items ?? []).map(outlineRow));
+    list.hidden = caption !== "";
+    empty.hidden = caption === "";
+    empty.textContent = caption;
+    const counted = items && `${items.length} ${items.length === 1 ? "symbol" : "symbols"}`;
+    count.hidden = items === undefined;
+    count.textContent = items ? String(items.length) : "";
+    count.title = counted ?? "";
+    count.ariaLabel = counted ?? "";
+  }
+
+  function outlineRow({ name, kind, line, level }: OutlineItem) {
+    const shown = showDirectionControls(name);
+    const row: HTMLElement = el(
+      "button",
+      {
+        ...{ type: "button", className: "outline-row", onclick: () => revealItem(row, line) },
+        title: `${kind} · line ${line}`,
+        ariaLabel: `${shown}, ${kind}, line ${line}`,
+      },
+      el("span", { className: "outline-symbol-icon" }, icon(ICONS[kind])),
+      el("span", { className: "outline-symbol-name truncate" }, shown),
+    );
+    row.dataset.kind = kind;
+    const indent = ICON_OFFSET_PX + Math.min(level, DEEPEST_LEVEL) * DEPTH_INDENT_PX;
+    row.style.paddingInlineStart = `${indent}px`;
+    return row;
+  }
+
+  function revealItem(row: HTMLElement, line: number) {
+    current?.removeAttribute("aria-current");
+    row.ariaCurrent = "location";
+    current = row;
+    hooks.reveal(line);
+  }
+
+  return {
+    /** Nothing for a tab that is no document of a project. */
+    show(path?: string, text?: string) {
+      if (path === undefined || text === undefined) {
+        return paint(undefined, "Open a file to see symbols.");
+      }
+      const items = outlineFromText(path, text);
+      paint(items, items.length === 0 ? "No symbols in this document." : "");
+    },
+  };
+}
