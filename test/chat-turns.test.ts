@@ -141,8 +141,12 @@ test.each<[string, string, object]>([
     const { main, page } = stage;
     main.answers["vantor:composer:pick"] = () => [file];
     await page.click("#agent-attach");
+    let answer = () => {};
+    const isSeen = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
     main.answers["vantor:agent:send"] = async () => {
-      await page.waitForTimeout(100);
+      await isSeen;
       if (refusal) throw new Error(refusal);
       return status(id, { safeguard: "blocked" });
     };
@@ -150,6 +154,7 @@ test.each<[string, string, object]>([
     await stage.type("  Hi\n");
     await page.press("#agent-prompt", "Enter");
     expect(await stage.look()).toMatchObject({ draft: "", tiles: [], activity: "Working" });
+    answer();
     await expect
       .poll(() => stage.look())
       .toMatchObject({
