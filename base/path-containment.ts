@@ -139,7 +139,7 @@ export function writesAvoidProtectedRoots(
   });
 }
 
-/** What stands there decides what git runs: no agent changes it unasked. */
+/** What stands there decides what git runs: no agent changes it. */
 export function isInGitFolder(path: string): boolean {
   return path.split(/[/\\]/).some((name) => name.toLowerCase() === ".git");
 }

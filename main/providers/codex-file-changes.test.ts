@@ -20,7 +20,7 @@ test.each([
   ["decline", "one through a link", [{ path: join(project, "link", "a.txt") }]],
   ["decline", "one in a protected folder", [{ path: join(project, "kept", "a.txt") }]],
   ["ask", "nobody knows which", []],
-  ["ask", "one that git runs", [{ path: join(project, ".git", "hooks", "pre-commit") }]],
+  ["decline", "one that git runs", [{ path: join(project, ".git", "hooks", "pre-commit") }]],
 ])("answers with %s: %s", (verdict, _case, changes) => {
   const reported = createReportedChanges();
   const turn = { threadId: "thread", turnId: "turn" };

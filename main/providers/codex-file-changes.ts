@@ -61,7 +61,7 @@ export interface WritePlace {
 
 /**
  * Whether the agent may change files. Without a `place` the turn may write nothing. When nobody can
- * tell which files are meant, or git would run what they hold, the user has to decide.
+ * tell which files are meant, the user has to decide.
  */
 export function judgeFileChange(
   params: Params,
@@ -76,9 +76,9 @@ export function judgeFileChange(
   const { writableRoots, deniedWriteRoots } = place;
   const isAllowed =
     writesStayWithinRoots(paths, writableRoots, style) &&
-    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, style);
-  if (!isAllowed) return "decline";
-  return writesReachGitFolder(paths, writableRoots, style) ? "ask" : "accept";
+    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, style) &&
+    !writesReachGitFolder(paths, writableRoots, style);
+  return isAllowed ? "accept" : "decline";
 }
 
 /** The paths in the question itself. Nothing when it is malformed. */
