@@ -377,6 +377,8 @@ const namespaces = {
     start: send(channels.LANGUAGE_SERVICES_START_CHANNEL),
     stop: send(channels.LANGUAGE_SERVICES_STOP_CHANNEL),
     restart: send(channels.LANGUAGE_SERVICES_RESTART_CHANNEL),
+    onConsent: listen(channels.LANGUAGE_SERVICES_CONSENT_CHANNEL),
+    answerConsent: send(channels.LANGUAGE_SERVICES_ANSWER_CONSENT_CHANNEL),
     workspaceStatus: ask(channels.WORKSPACE_INTEL_STATUS_CHANNEL),
     workspaceRebuild: ask(channels.WORKSPACE_INTEL_REBUILD_CHANNEL),
     ingestOutline: send(channels.WORKSPACE_INTEL_INGEST_CHANNEL),

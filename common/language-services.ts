@@ -44,3 +44,16 @@ export interface LspStatusEvent {
   /** Missing when all servers ended together. */
   slot?: LanguageSlotId;
 }
+
+/** May the server that a project brings along run? It came with the project's own packages. */
+export interface ServerConsentQuestion {
+  requestId: string;
+  projectName: string;
+  slot: LanguageSlotId;
+}
+
+export interface ServerConsentAnswer {
+  requestId: string;
+  /** Null when the user could not be asked. */
+  allowed: boolean | null;
+}

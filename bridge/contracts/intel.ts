@@ -12,6 +12,8 @@ import type {
   LanguageServicesSnapshot,
   LspConfig,
   LspStatusEvent,
+  ServerConsentAnswer,
+  ServerConsentQuestion,
 } from "../../common/language-services";
 import type { LanguageSlotId } from "../../common/language-slots";
 import type { ProjectFileRef } from "../../common/projects";
@@ -27,6 +29,7 @@ export interface IntelRequests {
   "vantor:language-services:start": (request: { slot: LanguageSlotId }) => void;
   "vantor:language-services:stop": (request: { slot: LanguageSlotId }) => void;
   "vantor:language-services:restart": (request: { slot: LanguageSlotId }) => void;
+  "vantor:language-services:answer-consent": (answer: ServerConsentAnswer) => void;
 
   "vantor:lsp:config": () => LspConfig;
   "vantor:lsp:save": (config: LspConfig) => LspConfig;
@@ -43,6 +46,7 @@ export interface IntelRequests {
 }
 
 export interface IntelEvents {
+  "vantor:language-services:consent": ServerConsentQuestion;
   "vantor:lsp:diagnostics": LspDiagnosticsEvent;
   "vantor:lsp:status": LspStatusEvent;
 }

@@ -8,13 +8,8 @@ import {
   type ProjectAccessChoice,
   type ProjectAccessPrompt,
 } from "../../common/project-access";
-import type { Desktop, DesktopWindow } from "../../desktop/desktop";
-
-interface ShownPrompt {
-  window: DesktopWindow;
-  pageId: number;
-  settle(choice: ProjectAccessChoice): void;
-}
+import type { Desktop } from "../../desktop/desktop";
+import { createPageQuestions } from "../core/page-questions";
 
 export interface ProjectAccessAnswer {
   requestId: string;
@@ -25,35 +20,18 @@ export type AccessPrompts = ReturnType<typeof createAccessPrompts>;
 
 /** Shows each access prompt in one window and takes its answer from the same page alone. */
 export function createAccessPrompts(desktop: Pick<Desktop, "focusedWindow" | "windows">) {
-  const shown = new Map<string, ShownPrompt>();
-
-  function settle(requestId: string, choice: ProjectAccessChoice) {
-    const prompt = shown.get(requestId);
-    shown.delete(requestId);
-    prompt?.settle(choice);
-  }
-
+  const questions = createPageQuestions<ProjectAccessChoice>(desktop, "deny");
   return {
-    prompt(prompt: ProjectAccessPrompt): Promise<ProjectAccessChoice> {
-      const window = desktop.focusedWindow() ?? desktop.windows()[0];
-      if (!window || window.destroyed) return Promise.resolve("deny");
-      const { requestId } = prompt;
-      return new Promise((resolve) => {
-        shown.set(requestId, { window, pageId: window.pageId, settle: resolve });
-        window.onPageDestroyed(() => settle(requestId, "deny"));
-        window.send(PROJECT_ACCESS_REQUEST_CHANNEL, prompt);
-      });
-    },
-    cancelPrompt(requestId: string): void {
-      const prompt = shown.get(requestId);
-      if (prompt && prompt.window.pageId === prompt.pageId) {
-        prompt.window.send(PROJECT_ACCESS_CANCEL_CHANNEL, requestId);
-      }
-      settle(requestId, "deny");
-    },
+    prompt: (prompt: ProjectAccessPrompt): Promise<ProjectAccessChoice> =>
+      questions.ask(prompt.requestId, (window) =>
+        window.send(PROJECT_ACCESS_REQUEST_CHANNEL, prompt),
+      ),
+    cancelPrompt: (requestId: string): void =>
+      questions.cancel(requestId, (window) =>
+        window.send(PROJECT_ACCESS_CANCEL_CHANNEL, requestId),
+      ),
     respond({ requestId, choice }: ProjectAccessAnswer, pageId: number): void {
-      if (shown.get(requestId)?.pageId !== pageId) throw rejectedAnswer();
-      settle(requestId, choice);
+      if (!questions.answer(requestId, choice, pageId)) throw rejectedAnswer();
     },
   };
 }

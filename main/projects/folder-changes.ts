@@ -23,7 +23,8 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
     removedProjects.length > 0 ? recoverMcpProjectBindings() : undefined,
   "agent focus": (services, { primaryBefore }) => followFocus(services, primaryBefore),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
-  // These two take their time, and nobody waits for them.
+  // These take their time, and nobody waits for them.
+  "language servers": ({ followProjectsWithLanguages }) => void followProjectsWithLanguages(),
   "shared documents": ({ reconcileAppVantor }) => void reconcileAppVantor(),
   "credential scan": ({ triggerSafeguardRescan }) => triggerSafeguardRescan(),
 };

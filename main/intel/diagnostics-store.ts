@@ -1,0 +1,35 @@
+import type { LspDiagnosticsEvent } from "../../common/language-diagnostics";
+import type { LanguageSlotId } from "../../common/language-slots";
+import type { ProjectFileRef } from "../../common/projects";
+
+export type DiagnosticsStore = ReturnType<typeof createDiagnosticsStore>;
+
+const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
+
+/** What the servers said last about each file. Whatever changes is told; `tell` may be waited for. */
+export function createDiagnosticsStore(tell: (event: LspDiagnosticsEvent) => void | Promise<void>) {
+  const reports = new Map<string, LspDiagnosticsEvent>();
+
+  function clear(isMeant: (report: LspDiagnosticsEvent) => boolean) {
+    for (const [key, report] of reports) {
+      if (!isMeant(report)) continue;
+      reports.delete(key);
+      void tell({ ...report, diagnostics: [], truncated: false });
+    }
+  }
+
+  return {
+    /** An empty report takes back only what the same server has said. */
+    report(event: LspDiagnosticsEvent): void | Promise<void> {
+      const key = keyOf(event);
+      if (event.diagnostics.length > 0) reports.set(key, event);
+      else if (reports.get(key)?.slot === event.slot) reports.delete(key);
+      else return;
+      return tell(event);
+    },
+    clearSlot: (slot: LanguageSlotId) => clear((report) => report.slot === slot),
+    clearFile: (file: ProjectFileRef) => clear((report) => keyOf(report) === keyOf(file)),
+    clearOutside: (projectIds: readonly string[]) =>
+      clear(({ rootId }) => !projectIds.includes(rootId)),
+  };
+}

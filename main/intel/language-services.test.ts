@@ -1,0 +1,303 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { LspDiagnosticsEvent } from "../../common/language-diagnostics";
+import type { LspStatusEvent, ServerConsentQuestion } from "../../common/language-services";
+import type { LanguageSlotId } from "../../common/language-slots";
+import type { DesktopWindow } from "../../desktop/desktop";
+import { installFakeServer } from "../../test/language-servers";
+import { temporaryFolder } from "../../test/temporary-folder";
+import type { DocumentFollower } from "../projects/open-documents";
+import type { ReadyServices, Services } from "../services";
+import { createLanguageServices } from "./language-services";
+
+const PAGE = 1;
+
+/** The language services of projects on the real disk, with the server that a slot is to use. */
+function openProjects(names: readonly string[] = ["app"]) {
+  const folder = temporaryFolder();
+  const statuses: LspStatusEvent[] = [];
+  const questions: ServerConsentQuestion[] = [];
+  const marks = new Map<string, LspDiagnosticsEvent>();
+  const documentFollowers: DocumentFollower[] = [];
+  const projects = names.map((name) => ({ id: randomUUID(), path: join(folder, name), name }));
+  for (const { path } of projects) mkdirSync(path);
+
+  const window = {
+    ...{ pageId: PAGE, destroyed: false, onPageDestroyed: () => undefined },
+    send: async (_channel: string, question: ServerConsentQuestion) => questions.push(question),
+  } as unknown as DesktopWindow;
+  const services = createLanguageServices(
+    {
+      async broadcast(_channel: string, event: LspStatusEvent | LspDiagnosticsEvent) {
+        if ("state" in event) statuses.push(event);
+        else marks.set(event.relativePath, event);
+      },
+      desktop: { focusedWindow: () => window, windows: () => [window] },
+      ...{ documentFollowers, userDataRoot: folder },
+    } as unknown as ReadyServices,
+    () =>
+      ({
+        projectRoots: { loadProjects: async () => projects, listProjects: async () => projects },
+        focusedProjectId: () => null,
+      }) as unknown as Services,
+  );
+  onTestFinished(services.languageServers.killAll);
+  const [follower] = documentFollowers;
+  if (!follower) throw new Error("Nobody follows the documents");
+
+  return {
+    ...{ ...services, folder, projects, statuses, questions, marks, follower },
+    async use(slot: LanguageSlotId, server: { path: string }) {
+      const { slots } = await services.languageSlots.saveOverride({
+        ...{ projectId: null, slot, override: server.path },
+      });
+      return slots.find(({ id }) => id === slot);
+    },
+    /** Writes the file and opens it in the editor. */
+    open(relativePath: string, text: string, project = projects[0]) {
+      if (!project) throw new Error("No project");
+      writeFileSync(join(project.path, relativePath), text);
+      const document = { rootId: project.id, relativePath };
+      follower.opened(document, text);
+      return document;
+    },
+    phase: (slot: LanguageSlotId) => services.languageServers.state(slot).state,
+  };
+}
+
+const methods = (server: ReturnType<typeof installFakeServer>) =>
+  server.received().map(({ method }) => method);
+
+test("starts a server with the first document and answers for two projects", async () => {
+  const app = openProjects(["one", "two"]);
+  const server = installFakeServer(app.folder, "server");
+  await app.use("typescript", server);
+  const one = app.open("a.ts", "const first = mistake;\nfirst");
+  const two = app.open("b.tsx", "let second;\nsecond", app.projects[1]);
+
+  await expect.poll(() => app.marks.get("a.ts")?.diagnostics).toHaveLength(1);
+  expect(app.marks.get("a.ts")).toMatchObject({ rootId: one.rootId, slot: "typescript" });
+  expect(app.marks.get("a.ts")?.diagnostics[0]).toEqual({
+    ...{ message: "This is a mistake", severity: 1, source: "fake", code: "7" },
+    ...{ line: 0, character: 14, endLine: 0, endCharacter: 21 },
+  });
+  const { languageFeatures } = app;
+  await expect
+    .poll(() => languageFeatures.hover({ ...two, line: 1, character: 0 }))
+    .toEqual({ blocks: [{ kind: "plaintext", value: "second" }] });
+  expect(await languageFeatures.define({ ...two, line: 1, character: 0 })).toEqual({
+    targets: [{ ...two, line: 0, character: 4 }],
+  });
+  expect(await languageFeatures.references({ ...one, line: 1, character: 0 })).toEqual({
+    targets: [
+      { ...one, line: 0, character: 6 },
+      { ...one, line: 1, character: 0 },
+    ],
+  });
+  expect(languageFeatures.hints({ relativePath: "x.js" })).toEqual({
+    ...{ slot: "typescript", completionTriggerCharacters: ["."] },
+  });
+  expect(methods(server).filter((method) => method === "initialize")).toHaveLength(1);
+  const opened = server.received().filter(({ method }) => method === "textDocument/didOpen");
+  expect(opened.map(({ params }) => params?.textDocument)).toMatchObject([
+    { languageId: "typescript", version: 1 },
+    { languageId: "typescriptreact", version: 1 },
+  ]);
+});
+
+test("tells the server of changes, saves and the end of a document, in order", async () => {
+  const app = openProjects();
+  const server = installFakeServer(app.folder, "server");
+  await app.use("css", server);
+  const document = app.open("a.scss", "one");
+  // The server is still starting: it gets the newest text, and that it was saved.
+  app.follower.changed(document, "two mistake");
+  app.follower.saved(document);
+  await expect.poll(() => app.marks.get("a.scss")?.diagnostics).toHaveLength(1);
+  app.follower.changed(document, "three");
+  app.follower.changed(document, "three");
+  app.follower.saved(document);
+  await expect.poll(() => app.marks.get("a.scss")?.diagnostics).toHaveLength(0);
+  app.follower.closed(document);
+  await expect.poll(() => methods(server).at(-1)).toBe("textDocument/didClose");
+
+  const told = server.received().slice(2);
+  expect(told.map(({ method }) => method)).toEqual([
+    ...["textDocument/didOpen", "textDocument/didSave", "textDocument/didChange"],
+    ...["textDocument/didSave", "textDocument/didClose"],
+  ]);
+  expect(told[0]?.params?.textDocument).toMatchObject({ text: "two mistake", version: 1 });
+  expect(told[2]?.params).toMatchObject({
+    textDocument: { version: 2 },
+    contentChanges: [{ text: "three" }],
+  });
+});
+
+test.each([
+  ["dies", "crash()", "Language server exited"],
+  ["breaks the protocol", "babble()", "Language server sent an invalid message"],
+])("a server that %s costs its own slot alone", async (_case, command, message) => {
+  const app = openProjects();
+  const broken = installFakeServer(app.folder, "broken");
+  await app.use("python", broken);
+  await app.use("json", installFakeServer(app.folder, "sound"));
+  const kept = app.open("kept.json", "kept");
+  const document = app.open("a.py", "mistake");
+  await expect.poll(() => app.marks.get("a.py")?.diagnostics).toHaveLength(1);
+
+  app.follower.changed(document, command);
+  await expect.poll(() => app.statuses.at(-1)).toEqual({ state: "error", message, slot: "python" });
+  expect(app.marks.get("a.py")?.diagnostics).toEqual([]);
+  await expect
+    .poll(() => app.languageFeatures.hover({ ...kept, line: 0, character: 0 }))
+    .not.toBeNull();
+
+  // Only the user starts it again, and it then finds the documents that are still open.
+  app.open("b.py", "");
+  expect(app.phase("python")).toBe("error");
+  app.follower.changed(document, "mended");
+  await app.languageServers.restart("python");
+  await expect.poll(() => app.phase("python")).toBe("active");
+  await expect
+    .poll(() => app.languageFeatures.hover({ ...document, line: 0, character: 0 }))
+    .toEqual({ blocks: [{ kind: "plaintext", value: "mended" }] });
+});
+
+test("a server that answers nothing keeps nobody waiting", async () => {
+  const app = openProjects();
+  const server = installFakeServer(app.folder, "server", { mute: ["textDocument/hover"] });
+  await app.use("html", server);
+  const document = app.open("a.html", "text");
+  await expect.poll(() => app.phase("html")).toBe("active");
+  const position = { ...document, line: 0, character: 0 };
+  const hovers = Array.from({ length: 17 }, () => app.languageFeatures.hover(position));
+  expect(await hovers[16]).toBeNull();
+  expect(await Promise.all(hovers)).toEqual(Array(17).fill(null));
+  expect(await app.languageFeatures.complete(position)).toMatchObject({
+    items: [{ label: "text" }],
+  });
+  expect(methods(server).filter((method) => method === "$/cancelRequest")).toHaveLength(16);
+});
+
+test("only the newest completion of a document is answered, and none for an older text", async () => {
+  const app = openProjects();
+  await app.use("css", installFakeServer(app.folder, "server"));
+  const document = app.open("a.css", "novel colour");
+  await expect.poll(() => app.phase("css")).toBe("active");
+  const position = { ...document, line: 0, character: 8 };
+  const [overtaken, newest] = await Promise.all([
+    app.languageFeatures.complete(position),
+    app.languageFeatures.complete(position),
+  ]);
+  expect(overtaken).toBeNull();
+  expect(newest?.items.map(({ label }) => label)).toEqual(["colour", "novel"]);
+  const late = app.languageFeatures.complete(position);
+  app.follower.changed(document, "other");
+  expect(await late).toBeNull();
+});
+
+test("tells why a server did not start", async () => {
+  const app = openProjects();
+  const text = "x".repeat(300);
+  await app.use("php", installFakeServer(app.folder, "server", { initializeError: text }));
+  app.open("a.php", "");
+  await expect
+    .poll(() => app.statuses)
+    .toEqual([{ state: "error", message: "x".repeat(200), slot: "php" }]);
+});
+
+test("stops a server by request, and one that does not listen by force", async () => {
+  const app = openProjects();
+  const polite = installFakeServer(app.folder, "polite");
+  await app.use("json", polite);
+  await app.use("html", installFakeServer(app.folder, "stubborn", { stubborn: true }));
+  app.open("a.json", "mistake");
+  app.open("a.html", "");
+  await expect.poll(() => [app.phase("json"), app.phase("html")]).toEqual(["active", "active"]);
+  await expect.poll(() => app.marks.get("a.json")?.diagnostics).toHaveLength(1);
+  await app.languageServers.stop("json");
+  expect(methods(polite).slice(-2)).toEqual(["shutdown", "exit"]);
+  expect(app.marks.get("a.json")?.diagnostics).toEqual([]);
+  expect(app.statuses.at(-1)).toEqual({ state: "running", slot: "json" });
+  await app.languageServers.stop("html");
+  expect(app.statuses.at(-1)).toEqual({ state: "stopped", slot: "html" });
+});
+
+test("a start that is stopped before its program runs starts nothing", async () => {
+  const app = openProjects();
+  const server = installFakeServer(app.folder, "server");
+  await app.use("json", server);
+  const starting = app.languageServers.start({ slot: "json", manual: true });
+  await app.languageServers.stop("json");
+  await starting;
+  expect(app.phase("json")).toBe("stopped");
+});
+
+test("a new project gets a new server, which knows both", async () => {
+  const app = openProjects(["one", "two"]);
+  const [second] = app.projects.splice(1);
+  const server = installFakeServer(app.folder, "server");
+  await app.use("css", server);
+  await app.use("json", installFakeServer(app.folder, "idle"));
+  app.open("a.css", "");
+  const closed = app.open("a.json", "");
+  await expect.poll(() => [app.phase("css"), app.phase("json")]).toEqual(["active", "active"]);
+  app.follower.closed(closed);
+
+  await app.followProjectsWithLanguages();
+  expect(methods(server)).not.toContain("shutdown");
+  if (second) app.projects.push(second);
+  await app.followProjectsWithLanguages();
+  await expect.poll(() => app.phase("css")).toBe("active");
+  const starts = server.received().filter(({ method }) => method === "initialize");
+  expect(starts.map(({ params }) => params?.workspaceFolders)).toMatchObject([
+    [{ name: "one" }],
+    [{ name: "one" }, { name: "two" }],
+  ]);
+  // Nobody needs it at the moment.
+  expect(app.phase("json")).toBe("stopped");
+});
+
+test("runs a server that a project brings along only when the user agrees", async () => {
+  const app = openProjects(["one", "two"]);
+  const [one, two] = app.projects;
+  if (!one || !two) throw new Error("No project");
+  // Nothing is installed on this machine under this name.
+  const bin = join(two.path, "node_modules/.bin");
+  const server = installFakeServer(bin, "intelephense");
+  const consent = () =>
+    JSON.parse(readFileSync(join(app.folder, "language-server-consent.json"), "utf8"));
+  const answer = (allowed: boolean) => {
+    const { requestId } = app.questions.at(-1) ?? {};
+    expect(app.answerServerConsent(requestId ?? "", allowed, PAGE + 1)).toBe(false);
+    expect(app.answerServerConsent(requestId ?? "", allowed, PAGE)).toBe(true);
+  };
+
+  app.open("a.php", "", two);
+  app.open("b.php", "", two);
+  await expect.poll(() => app.questions).toMatchObject([{ projectName: "two", slot: "php" }]);
+  answer(false);
+  await expect.poll(consent).toEqual({ projects: { [two.id]: false } });
+  const another = app.languageServers.start({ slot: "php", projectId: two.id, manual: false });
+  await expect(another).rejects.toThrow("Language server is unavailable");
+  expect(app.questions).toHaveLength(1);
+
+  const start = app.languageServers.start({ slot: "php", manual: true });
+  await expect.poll(() => app.questions).toHaveLength(2);
+  expect(server.received()).toEqual([]);
+  answer(true);
+  await start;
+  await expect.poll(() => app.phase("php")).toBe("active");
+  await app.languageServers.stop("php");
+  app.open("d.php", "", two);
+  await expect.poll(() => app.phase("php")).toBe("active");
+  expect(app.questions).toHaveLength(2);
+
+  // Its card can stop it also where the project that brought it is not the one in sight.
+  const { slots } = await app.languageSlots.status(one.id);
+  expect(slots.find(({ id }) => id === "php")).toMatchObject({
+    ...{ state: "active", path: server.path },
+  });
+});
