@@ -42,9 +42,11 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     else if (id === "terminal-host") focus("terminal-open");
   }
 
-  function showBottom(bottomTab: ShellLayout["bottomTab"]) {
+  /** What nobody has asked for leaves the keyboard to whoever types elsewhere. */
+  function showBottom(bottomTab: ShellLayout["bottomTab"], { isAskedFor = true } = {}) {
+    const hasKeyboard = document.activeElement?.closest("#bottom-panel") != null;
     layout.update({ bottomVisible: true, bottomTab });
-    focus(BOTTOM_FOCUS[bottomTab]);
+    if (isAskedFor || hasKeyboard) focus(BOTTOM_FOCUS[bottomTab]);
   }
 
   function hideBottom() {

@@ -53,7 +53,7 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
       ...projects,
       onDiagnostics(diagnostics) {
         problems.setTaskDiagnostics(diagnostics);
-        if (diagnostics.length > 0) panels.shell?.showBottom("problems");
+        if (diagnostics.length > 0) panels.shell?.showBottom("problems", { isAskedFor: false });
       },
     },
   );
