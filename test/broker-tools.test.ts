@@ -50,9 +50,7 @@ test("an agent runs a command on a saved server when the user allows it", async 
   await card.getByRole("button", { name: "Allow" }).press("Enter");
   await hear(app, '"exit_code":1,"stdout":"42\\n"');
   await hear(app, "Completed");
-  const helpers = () =>
-    execFileSync("ps", ["axww"], { encoding: "utf8" }).match(/helper\.program/g);
-  console.log(helpers());
+  await expect.poll(helpers).toBe(0);
 
   await expect.poll(helpers).toBe(0);
 

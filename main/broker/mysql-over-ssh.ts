@@ -23,8 +23,8 @@ export type DatabaseQueryResult =
   | { ok: false; started: boolean; warning: string };
 
 const MISSING_CLIENT = "Vantor remote MySQL client not found on SSH host";
-/** What the account's shell prints at its start stands before this line. */
-const OUTPUT_MARK = "\nvantor-query-output\n";
+/** The client prints it before the rows. What the account's shell says at its start stands before. */
+const OUTPUT_MARK = "vantor-query-output";
 
 /**
  * Runs one reading statement with the client on the SSH host. The login travels on its input, and no
@@ -47,7 +47,7 @@ export async function executeMySqlOverSsh(
   }
   const seconds = Math.max(1, Math.ceil(timeoutMs / 1000));
   const lineFeed = Buffer.from("\n");
-  const statements = Buffer.from([...sessionLimits(timeoutMs), sql, ""].join("\n"));
+  const statements = Buffer.from([...firstStatements(timeoutMs), sql, ""].join("\n"));
   const stdin = Buffer.concat([username, lineFeed, password, lineFeed, statements]);
   try {
     const run = await runSsh({
@@ -66,12 +66,13 @@ export async function executeMySqlOverSsh(
  * server reads its own of the first two lines. Then both read strings as this program does, and
  * nothing can be changed.
  */
-function sessionLimits(timeoutMs: number): string[] {
+function firstStatements(timeoutMs: number): string[] {
   return [
     `/*!50708 SET SESSION max_execution_time=${timeoutMs} */;`,
     `/*M!100101 SET SESSION max_statement_time=${timeoutMs / 1000} */;`,
     "SET SESSION sql_mode='';",
     "SET SESSION TRANSACTION READ ONLY;",
+    `SELECT '${OUTPUT_MARK}';`,
   ];
 }
 
@@ -80,7 +81,8 @@ function remoteMysqlCommand(host: string, port: number, database: string, second
     // First, or the account's own settings could bring another password or character set.
     "--no-defaults",
     `--protocol=TCP --host=${host} --port=${port} --user="$VANTOR_DB_USER" --database=${database}`,
-    "--default-character-set=utf8mb4 --batch --binary-mode",
+    // Column names are printed as they are, line breaks and all.
+    "--default-character-set=utf8mb4 --batch --skip-column-names --binary-mode",
     `--connect-timeout=${seconds}`,
   ];
   return [
@@ -88,7 +90,6 @@ function remoteMysqlCommand(host: string, port: number, database: string, second
     "IFS= read -r VANTOR_DB_PASS",
     "VANTOR_MYSQL_CLIENT=$(command -v mysql || command -v mariadb || true)",
     `if [ -z "$VANTOR_MYSQL_CLIENT" ]; then echo "${MISSING_CLIENT}." >&2; exit 127; fi`,
-    `printf '${OUTPUT_MARK.replaceAll("\n", "\\n")}'`,
     `MYSQL_PWD="$VANTOR_DB_PASS" "$VANTOR_MYSQL_CLIENT" ${options.join(" ")}`,
   ].join("\n");
 }
@@ -102,9 +103,10 @@ function resultOf(run: SshRunResult, signal: AbortSignal): DatabaseQueryResult {
   if (!started) return failed("The SSH query could not be started.");
   if (run.exitCode !== 0) return failed(failureText(run.stderr.toString()));
   const printed = run.stdout.toString();
-  const begin = printed.indexOf(OUTPUT_MARK);
-  if (begin < 0) return failed("The remote database query failed.");
-  return { ok: true, rows: parseMysqlBatchOutput(printed.slice(begin + OUTPUT_MARK.length)) };
+  const [mark, lineEnd] = new RegExp(`${OUTPUT_MARK}(\r?\n)`).exec(printed) ?? [];
+  if (mark === undefined) return failed("The remote database query failed.");
+  const output = printed.slice(printed.indexOf(mark) + mark.length);
+  return { ok: true, rows: parseMysqlBatchOutput(output, lineEnd) };
 }
 
 /** The client's own words may hold anything, and go no further. */

@@ -1,0 +1,97 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type DatabaseServer, startDatabaseServer } from "../../test/fakes/database-server";
+import { type SshServer, startSshServer } from "../../test/fakes/ssh-server";
+import { executeMySqlOverSsh } from "./mysql-over-ssh";
+
+let database: DatabaseServer;
+beforeAll(async () => {
+  database = await startDatabaseServer(undefined, afterAll);
+  database.run("CREATE TABLE shop.t (a INT, b TEXT); INSERT INTO shop.t VALUES (1, 'one')");
+}, 120_000);
+
+type Request = Parameters<typeof executeMySqlOverSsh>[0];
+
+function query(server: SshServer, sql: string, other: Partial<Request> = {}) {
+  return executeMySqlOverSsh({
+    ...{ host: database.host, port: database.port, database: "shop", sql },
+    ...{ username: Buffer.from(database.username), password: Buffer.from(database.password) },
+    ...{ timeoutMs: 30_000, maxBytes: 100_000, signal: new AbortController().signal },
+    ssh: {
+      ...{ host: server.host, port: server.port, username: server.user },
+      ...{ privateKey: Buffer.from(server.privateKey), pinnedHostKey: server.publicKey("ed25519") },
+    },
+    ...other,
+  });
+}
+
+test("answers rows as they are in the database", async () => {
+  const server = await startSshServer();
+  // What the account itself has set up for its shell and its client changes nothing.
+  writeFileSync(join(server.home, ".bashrc"), "echo Welcome; printf 'No line feed'");
+  writeFileSync(
+    join(server.home, ".my.cnf"),
+    "[client]\npassword=wrong\ndefault-character-set=latin1\n[mysql]\nraw\nhost=elsewhere",
+  );
+  const odd = "tab\\tfeed\\nreturn\\rslash\\\\N";
+  const union = `SELECT NULL, 'é😀', 7,\n '${odd}' UNION ALL SELECT '', '', '', ''`;
+  expect(await query(server, union)).toEqual({
+    ok: true,
+    rows: [
+      [null, "é😀", "7", "tab\tfeed\nreturn\rslash\\N"],
+      ["", "", "", ""],
+    ],
+  });
+  expect(await query(server, "SELECT '' AS a UNION ALL SELECT ''")).toEqual({
+    ok: true,
+    rows: [[""], [""]],
+  });
+  expect(await query(server, "SELECT * FROM t WHERE a > 1")).toEqual({ ok: true, rows: [] });
+});
+
+test("says what is wrong, and nothing of the server's own words", async () => {
+  const server = await startSshServer();
+  const failed = (warning: string, started = true) => ({ ok: false, started, warning });
+  expect(await query(server, "SELECT nothing")).toEqual(
+    failed("The remote database query failed."),
+  );
+  expect(await query(server, "SELECT 1", { password: Buffer.from("wrong") })).toEqual(
+    failed("The database rejected the saved credentials."),
+  );
+  expect(await query(server, "SELECT 1", { database: "none" })).toEqual(
+    failed("The saved database was not found."),
+  );
+  expect(await query(server, "SELECT REPEAT('x', 100001)")).toEqual(
+    failed("Result exceeded the configured byte limit."),
+  );
+  const notSent = [
+    [{ sql: "DROP TABLE t" }, "Only one read-only SQL statement is allowed."],
+    [{ host: "a b" }, "The saved database target is invalid."],
+    [{ database: "a.b" }, "The saved database target is invalid."],
+    [
+      { username: Buffer.from("a\nb") },
+      "The saved database credentials must be a single line each.",
+    ],
+  ] as const;
+  for (const [wrong, warning] of notSent) {
+    expect(await query(server, "SELECT 1", wrong)).toEqual(failed(warning, false));
+  }
+  const bare = await startSshServer(["ed25519"], "/nowhere");
+  expect(await query(bare, "SELECT 1")).toEqual(
+    failed("Vantor remote MySQL client not found on SSH host."),
+  );
+});
+
+test("a query that runs out of time, or that nobody waits for, ends in the database", async () => {
+  const server = await startSshServer();
+  const stop = new AbortController();
+  const running = query(server, "SELECT SLEEP(600)", { timeoutMs: 8000, signal: stop.signal });
+  const isRunning = () => database.run("SHOW PROCESSLIST").includes("SLEEP(600)");
+  await expect.poll(isRunning, { timeout: 30_000 }).toBe(true);
+  stop.abort();
+  expect(await running).toEqual({
+    ...{ ok: false, started: true, warning: "Connection operation cancelled." },
+  });
+  await expect.poll(isRunning, { timeout: 30_000 }).toBe(false);
+});
