@@ -23,6 +23,7 @@ import {
   secondaryTab,
   syncPrimarySplitTab,
 } from "./split-groups";
+import { noteSymbols } from "./symbol-feed";
 import { createTabList, type EditorTab, hasUnsavedText, type TabConflict } from "./tab-list";
 
 export interface DocumentEdit extends ProjectFileRef {
@@ -127,6 +128,7 @@ export function createEditorArea(input: EditorAreaInput) {
     else panes.clear(panes.secondary);
     render();
     hooks.onActiveChange((tab && projectDocument(tab)) ?? null);
+    if (tab) noteSymbols(tab);
     commandState.notifyMenuState();
   }
 

@@ -22,6 +22,7 @@ import { createReadOnlyTabs } from "./read-only-tabs";
 import { contextMenuItems, rightClickMenu } from "./right-click-menu";
 import { createSaveCommands } from "./save-commands";
 import { createSplitCommands } from "./split-commands";
+import { createSymbolCommands } from "./symbol-commands";
 import { createTabMenu } from "./tab-menu";
 import { createTabStrip } from "./tab-strip";
 
@@ -65,6 +66,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   const disk = createDiskChanges(area);
   const readOnly = createReadOnlyTabs(area, opening);
   const navigation = createNavigateCommands(area, opening);
+  const symbols = createSymbolCommands(area, opening, navigation.revealPosition);
   const diagrams = createDiagramTabs(area, opening);
 
   const menus = createEditorMenuActions(area, {
@@ -184,6 +186,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     ...readOnly,
     ...splits,
     ...navigation,
+    ...symbols,
     save: saving.save,
     saveAs: saving.saveAs,
     async saveAll(): Promise<boolean> {

@@ -4,6 +4,7 @@ import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
 import { type DocumentState, fileText } from "./document-state";
 import type { EditorArea } from "./editor-area";
+import { noteSymbols } from "./symbol-feed";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export const SAVED_STATUS_DISMISS_MS = 3000;
@@ -102,6 +103,7 @@ export function createSaveCommands(area: EditorArea) {
     area.setConflict(tab, undefined);
     status.setFeedback("Saved", "success", SAVED_STATUS_DISMISS_MS);
     hooks.onSaved();
+    noteSymbols(tab);
   }
 
   /** Once more, since the "Saved" of another tab may have hidden it. */
