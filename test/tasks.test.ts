@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
 import { temporaryFolder } from "./temporary-folder";
 
-/** The whole of Vantor with this one project, and its tasks in sight. */
+/** The whole of Vantor with this one project. */
 async function startWithProject(files: Record<string, string>) {
   const home = temporaryFolder();
   for (const [path, text] of Object.entries(files)) {
@@ -18,9 +18,12 @@ async function startWithProject(files: Record<string, string>) {
   writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));
   const app = await startApp({ home });
   onTestFinished(app.stop);
-  await app.page.click("#title-terminal");
-  await app.page.click("#bottom-tab-tasks");
   return app;
+}
+
+async function showTasks(page: Page) {
+  await page.click("#title-terminal");
+  await page.click("#bottom-tab-tasks");
 }
 
 const scripts = (all: Record<string, string>) => JSON.stringify({ scripts: all });
@@ -40,6 +43,7 @@ test("a script runs from the panel, and its error opens at the line", async () =
     "check.js": check,
     "src/app.ts": "one\ntwo\nconst three = 3;\n",
   });
+  await showTasks(page);
   await choose(page, "check");
   await page.click("#task-run");
   await page.click("#lsp-problems >> text=Odd");
@@ -48,4 +52,48 @@ test("a script runs from the panel, and its error opens at the line", async () =
   expect(await text(page, "#task-state")).toBe("Failed");
   expect(await text(page, "#task-error-count")).toBe("1 error");
   expect(await text(page, "#task-output")).toContain("checking\n");
+});
+
+/** From the palette, as the user finds them. */
+async function command(page: Page, name: string) {
+  await page.keyboard.press("Control+Shift+P");
+  await page.fill("#command-palette-query", name);
+  await page.keyboard.press("Enter");
+}
+
+test("what was opened can be found by its names, and so can who imports a file", async () => {
+  const { page } = await startWithProject({
+    "package.json": '{ "dependencies": { "@acme/kit": "^2" } }',
+    "door.ts": "\nexport class Door {}\n",
+    "shop.ts": 'import kit from "@acme/kit";\nimport { Door } from "./door";\n',
+  });
+  const activeLine = () => text(page, "#editor-host .cm-activeLine");
+  const feedback = () => text(page, "#editor-status");
+  await page.click("#tree >> text=door.ts");
+  await expect.poll(() => text(page, "#outline-count")).toBe("1");
+  await page.click("#tree >> text=shop.ts");
+  await expect.poll(() => text(page, "#outline-count")).toBe("0");
+
+  // The name is known soon after its file was opened.
+  await expect
+    .poll(async () => {
+      await page.click("#editor-host .cm-content");
+      await page.keyboard.press("Control+T");
+      await page.waitForTimeout(200);
+      return page.locator("#lsp-locations-list button").allTextContents();
+    })
+    .toEqual(["Door · type · door.ts:2"]);
+  await page.click("#lsp-locations-list button");
+  await expect.poll(activeLine).toBe("export class Door {}");
+
+  await command(page, "Show Impact");
+  await page.click("#lsp-locations-list >> text=shop.ts:2 · ./door");
+  await expect.poll(activeLine).toBe('import { Door } from "./door";');
+  await expect.poll(feedback).toContain("0 import(s) · 1 dependent(s)");
+
+  await command(page, "Show Dependencies");
+  await page.click("#lsp-locations-list >> text=@acme/kit ^2 (npm)");
+  await page.click("#lsp-locations-list >> text=shop.ts:1 · @acme/kit");
+  await expect.poll(activeLine).toBe('import kit from "@acme/kit";');
+  await expect.poll(feedback).toContain("1 dependent(s)");
 });

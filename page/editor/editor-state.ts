@@ -54,11 +54,15 @@ import { indentUnitOf, tabKey } from "./indentation";
 export interface EditorCommands {
   save(): void;
   goToLine(): void;
+  goToSymbol(): void;
   pastePlain(): void;
   splitRight(): void;
   find(): void;
   replace(): void;
   findNext(direction: "forward" | "backward"): void;
+  findReferences(): void;
+  formatDocument(): void;
+  goToSymbol(): void;
   /** The history belongs to the document, not to the view. */
   stepInHistory(view: EditorView, step: StateCommand): boolean;
 }
@@ -163,6 +167,7 @@ function applicationKeys(commands: EditorCommands): KeyBinding[] {
   return [
     { key: "Mod-s", run: run(commands.save) },
     { key: "Mod-g", run: run(commands.goToLine) },
+    { key: "Mod-t", run: run(commands.goToSymbol) },
     // Elsewhere the browser has such a key itself, and what is typed next never overtakes it.
     { mac: "Mod-Shift-v", run: run(commands.pastePlain) },
     { key: "Mod-\\", run: run(commands.splitRight) },
@@ -173,6 +178,9 @@ function applicationKeys(commands: EditorCommands): KeyBinding[] {
       run: run(() => commands.findNext("forward")),
       shift: run(() => commands.findNext("backward")),
     },
+    { key: "Shift-F12", run: run(commands.findReferences) },
+    { key: "Shift-Alt-f", run: run(commands.formatDocument) },
+    { key: "Mod-t", run: run(commands.goToSymbol) },
     { key: "Mod-z", run: step(undo), preventDefault: true },
     { key: "Mod-y", mac: "Mod-Shift-z", run: step(redo), preventDefault: true },
     { linux: "Ctrl-Shift-z", run: step(redo), preventDefault: true },

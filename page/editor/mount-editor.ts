@@ -1,4 +1,5 @@
 import { type EditorView, tooltips } from "@codemirror/view";
+import type { LspDiagnostic } from "../../common/language-diagnostics";
 import { closePopupMenu } from "../shell/popup-menu";
 import { createCloseCommands } from "./close-commands";
 import { createDiagramTabs } from "./diagram-tabs";
@@ -13,6 +14,8 @@ import type { EditorPreferences } from "./editor-preferences";
 import { createEditorStatus } from "./editor-status";
 import { createEditorSurface } from "./editor-surface";
 import { mountEditorFindBar } from "./find-bar";
+import { createLanguageCommands } from "./language-commands";
+import { languageFeatures } from "./language-features";
 import { matchMarks } from "./match-marks";
 import { mountMinimap } from "./minimap";
 import { createNavigateCommands } from "./navigate-commands";
@@ -44,15 +47,24 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
       tooltips({ parent: elements.tooltips }),
       rightClickMenu(openRightClickMenu),
       matchMarks(() => findBar.isOpen()),
+      languageFeatures({
+        documentOf: (view) => area.documentIn(view),
+        tellPendingEdit: hooks.beforeLanguageRequest,
+        jump: (target) => languages.jumpToDefinition(target),
+      }),
     ],
     commands: {
       save: () => void saving.save(),
       goToLine: () => void navigation.goToLine(),
+      goToSymbol: () => void symbols.goToSymbol(),
       pastePlain: () => void menus.runEditorMenuAction("paste-plain"),
       splitRight: () => splits.splitEditorRight(),
       find: () => openFindBar(false),
       replace: () => openFindBar(true),
       findNext: (direction) => findBar.find(direction),
+      findReferences: () => void languages.findReferences(),
+      formatDocument: () => void languages.formatDocument(),
+      goToSymbol: () => void symbols.goToSymbol(),
     },
     render,
     onTyped: (change) => minimap.follow(change),
@@ -66,6 +78,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   const disk = createDiskChanges(area);
   const readOnly = createReadOnlyTabs(area, opening);
   const navigation = createNavigateCommands(area, opening);
+  const languages = createLanguageCommands(area, opening, navigation.revealPosition);
   const symbols = createSymbolCommands(area, opening, navigation.revealPosition);
   const diagrams = createDiagramTabs(area, opening);
 
@@ -187,6 +200,9 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     ...splits,
     ...navigation,
     ...symbols,
+    ...languages,
+    setDocumentDiagnostics: (rootId: string, relativePath: string, items: LspDiagnostic[]) =>
+      area.setDiagnostics({ rootId, relativePath }, items),
     save: saving.save,
     saveAs: saving.saveAs,
     async saveAll(): Promise<boolean> {
