@@ -1,8 +1,11 @@
 import type { Extension } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import type { LspDiagnostic } from "../../common/language-diagnostics";
 import type { ProjectFileRef } from "../../common/projects";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { createCommandState } from "./command-state";
+import { createLintMarks } from "./diagnostics";
 import {
   type DocumentIdentity,
   type DocumentSession,
@@ -46,6 +49,8 @@ export interface EditorHooks {
   onEditorPreference(patch: Partial<EditorPreferences>): void;
   /** Of project documents alone. */
   onDocumentEdit(edit: DocumentEdit): void;
+  /** Settles when the language server can know what was typed last. */
+  beforeLanguageRequest(document: ProjectFileRef): Promise<void>;
 }
 
 interface EditorAreaInput {
@@ -71,6 +76,7 @@ export function createEditorArea(input: EditorAreaInput) {
   const { status, hooks } = input;
   const tabs = createTabList();
   const commandState = createCommandState();
+  const lintMarks = createLintMarks();
   const panes = createEditorPanes({ ...input, onEdit, onChange: commandState.notifyMenuState });
   const states = createEditorStates({
     commands: { ...input.commands, stepInHistory: panes.stepInHistory },
@@ -104,7 +110,15 @@ export function createEditorArea(input: EditorAreaInput) {
 
   function stateFor(session: DocumentSession, readOnly: boolean) {
     const looks = currentLooks();
-    return readOnly ? states.readOnly(session, looks) : states.editable(session, looks);
+    if (readOnly) return states.readOnly(session, looks);
+    const state = states.editable(session, looks);
+    return state.update({ effects: lintMarks.effects(state, session.identity) }).state;
+  }
+
+  function paintLintMarks(tab: EditorTab) {
+    if (tab.readOnly) return;
+    const view = [panes.primary, panes.secondary].find((pane) => pane.tab === tab)?.view;
+    panes.configure(tab, lintMarks.effects((view ?? tab).state, tab.session.identity));
   }
 
   function currentLooks(): EditorLooks {
@@ -184,7 +198,19 @@ export function createEditorArea(input: EditorAreaInput) {
     moveDocument(tab: EditorTab, identity: DocumentIdentity) {
       tab.session = { ...tab.session, identity };
       panes.configure(tab, grammarChange(identity.name));
+      paintLintMarks(tab);
       showDocument(tab);
+    },
+    /** What a language server says about a file takes the place of what it said before. */
+    setDiagnostics(file: ProjectFileRef, items: readonly LspDiagnostic[]) {
+      lintMarks.keep(file, items);
+      const tab = tabs.find(file);
+      if (tab) paintLintMarks(tab);
+    },
+    /** The project document that can be edited in a view. */
+    documentIn(view: EditorView): ProjectFileRef | undefined {
+      const tab = [panes.primary, panes.secondary].find((pane) => pane.view === view)?.tab;
+      return tab && projectDocument(tab);
     },
     setConflict(tab: EditorTab, conflict: TabConflict | undefined) {
       if (conflict) tab.conflict = conflict;

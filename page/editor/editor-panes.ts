@@ -132,7 +132,7 @@ export function createEditorPanes(input: EditorPanesInput) {
     },
 
     /** For what no text depends on: looks, grammar, marks. */
-    configure(tab: EditorTab, effects: StateEffect<unknown>) {
+    configure(tab: EditorTab, effects: StateEffect<unknown> | readonly StateEffect<unknown>[]) {
       const showing = panes.filter((pane) => pane.tab === tab);
       for (const { view } of showing) view?.dispatch({ effects });
       if (showing.length === 0) tab.state = tab.state.update({ effects }).state;

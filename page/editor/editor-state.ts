@@ -62,7 +62,6 @@ export interface EditorCommands {
   findNext(direction: "forward" | "backward"): void;
   findReferences(): void;
   formatDocument(): void;
-  goToSymbol(): void;
   /** The history belongs to the document, not to the view. */
   stepInHistory(view: EditorView, step: StateCommand): boolean;
 }
@@ -180,7 +179,6 @@ function applicationKeys(commands: EditorCommands): KeyBinding[] {
     },
     { key: "Shift-F12", run: run(commands.findReferences) },
     { key: "Shift-Alt-f", run: run(commands.formatDocument) },
-    { key: "Mod-t", run: run(commands.goToSymbol) },
     { key: "Mod-z", run: step(undo), preventDefault: true },
     { key: "Mod-y", mac: "Mod-Shift-z", run: step(redo), preventDefault: true },
     { linux: "Ctrl-Shift-z", run: step(redo), preventDefault: true },

@@ -64,7 +64,6 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
       findNext: (direction) => findBar.find(direction),
       findReferences: () => void languages.findReferences(),
       formatDocument: () => void languages.formatDocument(),
-      goToSymbol: () => void symbols.goToSymbol(),
     },
     render,
     onTyped: (change) => minimap.follow(change),

@@ -39,6 +39,7 @@ export function wireEditor(
         void panels.files?.applyFilesystemSync({ changes: [{ kind: "rename", ...file }] }),
       onEditorPreference,
       onDocumentEdit: workspace.noteEdit,
+      beforeLanguageRequest: workspace.tellPendingEdit,
     },
   );
   panels.editor = editor;

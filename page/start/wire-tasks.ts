@@ -30,7 +30,8 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
         const isShown = await panels.editor?.openGrantedFile(projectId, relativePath, name);
         if (isShown && line !== null) panels.editor?.revealPosition(line, character ?? 0);
       },
-      onEditorDiagnostics: () => undefined,
+      onEditorDiagnostics: ({ rootId, relativePath, diagnostics }) =>
+        panels.editor?.setDocumentDiagnostics(rootId, relativePath, diagnostics),
     },
   );
   const tasks = mountTasks(
