@@ -31,7 +31,7 @@ export async function findPackages(projectPath: string): Promise<DependencyPacka
     async visit({ path, relativePath, name }) {
       const read = manifestReader(name);
       const text = read && (await textOf(path));
-      if (text === undefined) return true;
+      if (!read || text === undefined) return true;
       packages.push(...read(text).map((each) => ({ ...each, manifest: relativePath })));
       return packages.length < MAX_PACKAGES;
     },
@@ -49,7 +49,7 @@ export async function findImports(projectPath: string): Promise<DependentLine[]>
     async visit({ path, relativePath, name }) {
       const read = importReader(name);
       const text = read && (await textOf(path));
-      if (text === undefined) return true;
+      if (!read || text === undefined) return true;
       imports.push(...read(text).map((each) => ({ path: relativePath, ...each })));
       files += 1;
       return files < MAX_IMPORTING_FILES;

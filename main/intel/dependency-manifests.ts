@@ -16,10 +16,10 @@ export function manifestReader(fileName: string): ReadManifest | undefined {
   return name.endsWith(".csproj") ? readCsproj : READERS.get(name);
 }
 
-const NPM_KINDS = {
+const NPM_KINDS: Record<string, DependencyPackage["kind"]> = {
   ...{ dependencies: "production", devDependencies: "development" },
   ...{ peerDependencies: "production", optionalDependencies: "production" },
-} as const;
+};
 
 function readPackageJson(text: string): Package[] {
   const manifest = parsedJson(text);
