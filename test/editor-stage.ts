@@ -41,6 +41,7 @@ const MOUNT = `
     onSaved: () => undefined, onSavedAs: () => undefined,
     onEditorPreference: (patch) => editor.applyEditorSettings(patch),
     onDocumentEdit: () => undefined,
+    beforeLanguageRequest: async () => undefined,
   });
   document.body.dataset.ready = "";
 `;

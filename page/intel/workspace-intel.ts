@@ -27,7 +27,7 @@ export function mountWorkspaceIntel(parts: WorkspaceIntelParts) {
 
   function tell(text: string, isError: boolean) {
     parts.note.textContent = text;
-    parts.note.classList.toggle("is-error", isError);
+    parts.note.classList.toggle("settings-error", isError);
   }
 
   async function refresh() {

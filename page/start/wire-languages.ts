@@ -1,5 +1,18 @@
+import { installServerConsent } from "../intel/language-server-consent";
+import { mountLanguageServices } from "../intel/language-services-cards";
+import { elements } from "../shell/elements";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
-/** Here come the language services, and what is known of the projects' code. */
-export function wireLanguages(_panels: Panels, _workspace: Workspace): void {}
+/** The language servers' cards in the settings, and the question whether a project's own may run. */
+export function wireLanguages(panels: Panels, workspace: Workspace): void {
+  installServerConsent();
+  panels.languageServices = mountLanguageServices(
+    elements({
+      acquisition: "#language-acquisition",
+      groups: "#language-service-groups",
+      note: "#language-status",
+    }),
+    workspace.focusedProjectId,
+  );
+}

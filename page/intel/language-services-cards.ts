@@ -1,0 +1,159 @@
+import type { LanguageServicesSnapshot, LanguageSlotStatus } from "../../common/language-services";
+import { type LanguageSlotId, slotLabel } from "../../common/language-slots";
+import { el } from "../shell/element";
+import { settingsError } from "../shell/error-texts";
+import { createLatestRequest } from "../shell/latest-request";
+import { userText } from "../shell/user-text";
+
+interface LanguageServicesParts {
+  acquisition: HTMLElement;
+  groups: HTMLElement;
+  note: HTMLElement;
+}
+
+const GROUPS = [
+  ["application", "Application languages"],
+  ["web", "Web / docs"],
+] as const;
+
+const ACTIONS = {
+  start: { label: "Start", done: "started" },
+  restart: { label: "Restart", done: "restarted" },
+  stop: { label: "Stop", done: "stopped" },
+} as const;
+type Action = keyof typeof ACTIONS;
+
+/** One card for each language: which server it has, and the way to choose, start and stop it. */
+export function mountLanguageServices(
+  { acquisition, groups, note }: LanguageServicesParts,
+  projectId: () => string | null,
+) {
+  const { languageServices } = vantor;
+  const latest = createLatestRequest();
+
+  function tell(text: string, isError = false) {
+    note.textContent = text;
+    note.classList.toggle("settings-error", isError);
+  }
+
+  const tellFailure = (failure: unknown) =>
+    tell(settingsError(userText(failure), "The action could not be completed."), true);
+
+  function paint(snapshot: LanguageServicesSnapshot) {
+    acquisition.textContent = `Acquisition: ${snapshot.acquisition}`;
+    const focused = document.activeElement;
+    const isInCards = focused instanceof HTMLElement && groups.contains(focused);
+    // The user may be typing a path.
+    if (isInCards && focused instanceof HTMLInputElement) return;
+    const name = isInCards ? focused.ariaLabel : null;
+    groups.replaceChildren(
+      ...GROUPS.flatMap(([group, heading]) => [
+        el("h3", { className: "settings-group" }, heading),
+        ...snapshot.slots.filter((slot) => slot.group === group).map(languageCard),
+      ]),
+    );
+    if (name !== null) focusAgain(name);
+  }
+
+  /** A button that was pressed is often gone afterwards: the next one in its card takes its place. */
+  function focusAgain(name: string) {
+    const buttons = [...groups.querySelectorAll("button")];
+    const label = name.slice(0, name.lastIndexOf(" "));
+    const same = buttons.find((button) => button.ariaLabel === name);
+    const next = buttons.findLast((button) => button.ariaLabel?.startsWith(`${label} `));
+    (same ?? next)?.focus();
+  }
+
+  const refresh = () =>
+    latest(languageServices.status({ projectId: projectId() }), paint).catch(() => undefined);
+
+  async function save(slot: LanguageSlotId, override: string) {
+    const request = languageServices.save({ projectId: projectId(), slot, override });
+    await latest(request, (snapshot) => {
+      paint(snapshot);
+      tell(`${slotLabel(slot)} override saved.`);
+    }).catch(tellFailure);
+  }
+
+  async function run(action: Action, slot: LanguageSlotId) {
+    try {
+      await languageServices[action]({ slot });
+      tell(`${slotLabel(slot)} ${ACTIONS[action].done}.`);
+    } catch (failure) {
+      tellFailure(failure);
+    }
+    await refresh();
+  }
+
+  function languageCard(slot: LanguageSlotStatus): HTMLElement {
+    const { id, label, state, detail, installHint, path } = slot;
+    const isBad = state === "invalid" || state === "error";
+    const override = el("input", {
+      ...{ type: "text", value: slot.override, placeholder: "Override path (optional)" },
+      ...{ autocomplete: "off", spellcheck: false, ariaLabel: `${label} override path` },
+      ariaInvalid: String(state === "invalid"),
+      onkeydown({ key }) {
+        if (key === "Enter") void save(id, override.value);
+      },
+    });
+    const button = (text: string, onclick: () => unknown) =>
+      el("button", { type: "button", ariaLabel: `${label} ${text.toLowerCase()}`, onclick }, text);
+
+    async function browse() {
+      const chosen = await languageServices.browse({ slot: id }).catch(() => undefined);
+      if (chosen?.path) override.value = chosen.path;
+    }
+
+    const title = `${label} — ${state === "invalid" ? "invalid override" : state}`;
+    const card = el(
+      "div",
+      { className: "settings-card language-card" },
+      el(
+        "div",
+        { className: "settings-row" },
+        el(
+          "div",
+          { className: "settings-text" },
+          el("h4", {}, title),
+          el("p", { className: isBad ? "settings-error" : "" }, detail),
+        ),
+        override,
+        button("Browse", browse),
+      ),
+      el(
+        "div",
+        { className: "settings-row" },
+        rowText("Actions", "Start, restart, and stop affect this language slot only."),
+        el(
+          "div",
+          { className: "language-actions" },
+          button("Save override", () => save(id, override.value)),
+          ...possibleActions(slot).map((action) =>
+            button(ACTIONS[action].label, () => run(action, id)),
+          ),
+        ),
+      ),
+    );
+    card.dataset.slot = id;
+    if (state === "missing" || (state === "error" && path === "")) {
+      const help = "Copy and run in a terminal — Vantor will not install for you.";
+      const hint = el("code", {}, installHint);
+      card.append(el("div", { className: "settings-row" }, rowText("Install hint", help), hint));
+    }
+    return card;
+  }
+
+  vantor.lsp.onStatus(() => void refresh());
+  void refresh();
+  return { refresh };
+}
+
+function possibleActions({ state, path }: LanguageSlotStatus): Action[] {
+  if (state === "stopped") return ["start"];
+  if (state === "starting" || state === "active") return ["restart", "stop"];
+  return state === "error" && path !== "" ? ["restart"] : [];
+}
+
+function rowText(title: string, help: string) {
+  return el("div", { className: "settings-text" }, el("h4", {}, title), el("p", {}, help));
+}
