@@ -5,6 +5,7 @@ import { createLatestRequest } from "../shell/latest-request";
 import { namedParts } from "../shell/named-parts";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
+import { mountConnectionList } from "./connection-list";
 import { mountKeyringCard } from "./keyring-card";
 import { mountPolicyTab } from "./policy-tab";
 
@@ -14,16 +15,10 @@ export interface SecurityHooks {
   onPolicyChanged(): void;
 }
 
-const CONNECTION_TABS = {
-  sshTab: { add: "Add SSH", empty: "No SSH connections yet." },
-  databaseTab: { add: "Add database", empty: "No database connections yet." },
-};
-
 /** The frame of the Security settings: what agents can reach, and what they may do. */
 export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
   const parts = namedParts(section, [
     ...(["keyring", "keyPairs", "database", "ssh", "paths", "mcp"] as const),
-    ...(["sshTab", "databaseTab", "addConnection", "connections"] as const),
   ]);
   const tabs = ["access", "policy"].map((name) => {
     const tab = section.querySelector<HTMLElement>(`#security-tab-${name}`);
@@ -38,8 +33,7 @@ export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
     await hooks.refreshVault();
     await refresh();
   });
-  let connectionTab: keyof typeof CONNECTION_TABS = "sshTab";
-  let summary: SecuritySummary | undefined;
+  const connections = mountConnectionList(section, refresh);
 
   async function refresh() {
     try {
@@ -53,28 +47,17 @@ export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
   }
 
   function paintSummary(next: SecuritySummary) {
-    summary = next;
     for (const fact of ["keyring", "keyPairs", "database", "ssh"] as const) {
       parts[fact].textContent = String(next[fact]);
     }
     keyringCard.paint(next.keyringState);
-    paintConnections();
+    connections.show(next);
     const paths = next.paths.map(({ kind, path }) => `${kind} · ${path}`);
     const accounts = next.mcp.map(({ name, transport, tokenName }) =>
       [name, transport, tokenName ? `token name ${tokenName}` : "no token name"].join(" · "),
     );
     paintLines(parts.paths, paths, "No project or knowledge paths.");
     paintLines(parts.mcp, accounts, "No MCP accounts.");
-  }
-
-  function paintConnections() {
-    const { add, empty } = CONNECTION_TABS[connectionTab];
-    parts.addConnection.textContent = add;
-    parts.connections.textContent =
-      summary?.keyringState === "unlocked" ? empty : "Unlock Vantor Broker to view connections";
-    for (const tab of ["sshTab", "databaseTab"] as const) {
-      parts[tab].ariaSelected = String(tab === connectionTab);
-    }
   }
 
   function showTab(name: string) {
@@ -85,16 +68,11 @@ export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
   }
 
   for (const { name, tab } of tabs) tab.addEventListener("click", () => showTab(name));
-  for (const tab of ["sshTab", "databaseTab"] as const) {
-    parts[tab].addEventListener("click", () => {
-      connectionTab = tab;
-      paintConnections();
-    });
-  }
   void refresh();
 
   return {
     refresh,
+    refreshProjects: connections.refreshProjects,
     /** For whoever comes to create the keyring, or to unlock it. */
     showAccess() {
       showTab("access");

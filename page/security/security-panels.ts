@@ -1,4 +1,5 @@
 import type { KeyringStatus } from "../../common/keyring";
+import type { ProjectSummary } from "../../common/projects";
 import { requireElement } from "../shell/page-regions";
 import { installActivityReporting } from "./activity";
 import { mountKeyring } from "./keyring-panel";
@@ -47,7 +48,10 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
 
   return {
     refreshKeyring,
-    refreshProjects: keyring.refreshProjects,
+    refreshProjects(projects: readonly ProjectSummary[]) {
+      keyring.refreshProjects(projects);
+      security.refreshProjects(projects);
+    },
     showSecurityAccess: security.showAccess,
   };
 }

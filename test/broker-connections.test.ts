@@ -1,0 +1,246 @@
+import { afterEach, expect, test } from "vitest";
+import type {
+  ConnectionRecord,
+  DatabaseConnectionRecord,
+  SshConnectionRecord,
+} from "../common/connections";
+import type { SecretSummary } from "../common/security-summary";
+import { openStage, type Stage } from "./stage";
+
+const SHOP = "00000000-0000-4000-8000-000000000001";
+const BANK = "00000000-0000-4000-8000-000000000002";
+const GONE = "00000000-0000-4000-8000-000000000003";
+const KEY = "AAAAC3NzaC1lZDI1NTE5AAAAIGFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFh";
+
+let stage: Stage | undefined;
+afterEach(() => stage?.close());
+
+const web: SshConnectionRecord = {
+  ...{ id: "web", kind: "ssh", alias: "web", host: "web.test", port: 22, enabled: true },
+  ...{ user: "deploy", privateKeyName: "key", pinnedHostKey: `ssh-ed25519 ${KEY}` },
+  ...{ permission: "auto", projectId: SHOP, terminalProfileId: "bash" },
+};
+
+const sales: DatabaseConnectionRecord = {
+  ...{ id: "sales", kind: "database", alias: "sales", host: "db.test", port: 3306, enabled: true },
+  ...{ engine: "mysql", database: "shop", usernameRef: "user", passwordRef: "password" },
+  ...{ projectId: SHOP, sshConnectionId: "web" },
+  queryPolicy: {
+    ...{ read: "ask", dataModification: "auto", schemaModification: "ask" },
+    ...{ administrative: "block", unrestricted: true, allowMultipleStatements: true },
+  },
+  resultPolicy: { maxRows: 5, maxBytes: 6, timeoutSeconds: 7 },
+};
+
+const secret = (name: string, projectId: string | null = null, sshKey = false): SecretSummary => ({
+  ...{ name, scope: projectId ? "project" : "global", projectId, description: "" },
+  ...{ sshKey, connections: [] },
+});
+
+/** The Security page of an unlocked keyring, with these connections. */
+async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
+  const main = {
+    connections,
+    refusal: "",
+    hostKey: Promise.resolve({ ok: false, message: "No." }),
+  };
+  const secrets = [
+    ...[secret("key", null, true), secret("hidden", null, true), secret("hidden", SHOP)],
+    ...[secret("other", BANK, true), secret("user"), secret("password")],
+  ];
+  stage = await openStage({
+    script: `
+      import { mountSecurity } from "./security/security-page";
+      import { installConfirm } from "./shell/dialogs";
+      import { requireElement } from "./shell/page-regions";
+      const section = requireElement("#settings-security");
+      const dialog = requireElement("dialog#vantor-confirm");
+      document.body.replaceChildren(section, dialog);
+      document.body.style.overflow = "auto";
+      section.hidden = false;
+      installConfirm({
+        dialog,
+        message: requireElement("#vantor-confirm-message"),
+        cancel: requireElement("button#vantor-confirm-cancel"),
+        accept: requireElement("button#vantor-confirm-accept"),
+      });
+      const page = mountSecurity(section, { refreshVault: async () => {}, onPolicyChanged() {} });
+      page.refreshProjects([
+        { id: "${SHOP}", name: "Shop", visible: true },
+        { id: "${BANK}", name: "Bank", visible: true },
+        { id: "${GONE}", name: "Hidden", visible: false },
+      ]);
+    `,
+    answers: {
+      "vantor:security:summary": () => ({
+        ...{ keyring: "Unlocked", keyringState: "unlocked", keyPairs: 0, ssh: 0, database: 0 },
+        ...{ connections: main.connections, secrets, paths: [], mcp: [] },
+      }),
+      "vantor:terminal:profiles": () => ({
+        defaultProfileId: "zsh",
+        profiles: [
+          { id: "bash", name: "Bash", enabled: true, agentPolicy: "ask" },
+          { id: "zsh", name: "Z shell", enabled: true, agentPolicy: "allow" },
+          { id: "fish", name: "Fish", enabled: true, agentPolicy: "block" },
+        ],
+      }),
+      "vantor:connections:fetch-host-key": () => main.hostKey,
+      "vantor:connections:save": () => {
+        if (main.refusal) throw new Error(main.refusal);
+        return main.connections;
+      },
+      "vantor:connections:delete": () => {
+        main.connections = [];
+        return [];
+      },
+    },
+  });
+  const { page, sent } = stage;
+  page.setDefaultTimeout(20_000);
+  const payloads = (channel: string) =>
+    sent.filter((request) => request.channel === channel).map(({ payload }) => payload);
+  const dialog = page.getByRole("dialog");
+  const field = (name: string) => dialog.getByRole("textbox", { name, exact: true });
+  const choice = (name: string) => dialog.getByRole("combobox", { name, exact: true });
+  const save = () => dialog.getByRole("button", { name: "Save connection" }).click();
+  return { page, main, payloads, dialog, field, choice, save };
+}
+
+const optionsOf = (select: ReturnType<Stage["page"]["locator"]>) =>
+  select.locator("option").allInnerTexts();
+
+test("adds a server once every field is right, and pins the key that it presents", async () => {
+  const { page, main, payloads, dialog, field, choice, save } = await openConnections([]);
+  await page.getByText("No SSH connections yet.").waitFor();
+  await page.getByRole("button", { name: "Add SSH" }).click();
+  expect(await optionsOf(choice("Private key reference"))).toEqual([
+    "Choose an SSH private key",
+    "key",
+  ]);
+  const problem = (text: string) => dialog.getByText(text, { exact: true }).waitFor();
+  await save();
+  await problem(
+    "Alias must start with a letter and use only letters, numbers, dashes, or underscores.",
+  );
+  await field("Alias").fill("web");
+  await field("Host").fill("a..b");
+  await save();
+  await problem("Enter a valid hostname or IP address.");
+  const fetch = dialog.getByRole("button", { name: "Fetch host key" });
+  await fetch.click();
+  await problem("Enter the host name or address above first.");
+
+  await field("Host").fill("slow.test");
+  let answer: (key: { ok: boolean; message: string }) => void = () => undefined;
+  main.hostKey = new Promise((resolve) => {
+    answer = resolve;
+  });
+  await fetch.click();
+  await problem("Contacting slow.test:22… no credentials are sent.");
+  await field("Host").fill("web.test");
+  const key = { ok: true, keyType: "ssh-ed25519", fingerprint: "SHA256:abc", message: "" };
+  answer({ ...key, ...{ hostKey: "ssh-ed25519 of another host" } });
+  // It was another server's.
+  await expect.poll(() => fetch.isEnabled()).toBe(true);
+  expect(await dialog.getByText("The server presented").count()).toBe(0);
+  main.hostKey = Promise.resolve({ ...key, ...{ hostKey: web.pinnedHostKey } });
+  await fetch.click();
+  await dialog.getByText("SHA256:abc").waitFor();
+  expect(await field("Full pinned public host key").inputValue()).toBe("");
+  await dialog.getByRole("button", { name: "Use this key" }).click();
+
+  await field("Username").fill("deploy");
+  await save();
+  await problem("Select an SSH private key from Keyring.");
+  await choice("Private key reference").selectOption("key");
+  main.refusal = "alias is already used in this project";
+  await save();
+  await problem(main.refusal);
+  main.refusal = "";
+  await save();
+  await dialog.waitFor({ state: "detached" });
+  const { id: _id, ...wanted } = web;
+  expect(payloads("vantor:connections:save").at(-1)).toEqual({
+    ...{ ...wanted, permission: "deny", terminalProfileId: "zsh" },
+  });
+});
+
+test("adds a database with a typed login, from the tab of the servers", async () => {
+  const { page, payloads, dialog, field, choice, save } = await openConnections([web]);
+  await page.getByText("SSH · deploy@web.test:22 · Shop").waitFor();
+  await page.getByRole("button", { name: "Add SSH" }).click();
+  await choice("Type").selectOption("Database");
+  await field("Alias").fill("sales");
+  await field("Host").fill("db.test");
+  await field("Database").fill("shop");
+  await choice("Project").selectOption("Bank");
+  expect(await optionsOf(choice("SSH route"))).toEqual(["No enabled SSH connections"]);
+  await choice("Project").selectOption("Shop");
+  await choice("SSH route").selectOption("web");
+  await save();
+  await dialog
+    .getByText("Enter a username and password or choose existing Keyring credentials.")
+    .waitFor();
+  await field("Password").fill("p w");
+  await save();
+  await dialog.getByText("Enter both the database username and password.").waitFor();
+  await field("Username").fill("ada");
+  await save();
+  await page.getByText("No database connections yet.").waitFor();
+  expect(payloads("vantor:connections:save")).toEqual([
+    {
+      ...{ kind: "database", engine: "mysql", alias: "sales", host: "db.test", port: 3306 },
+      ...{ database: "shop", enabled: true, projectId: SHOP, sshConnectionId: "web" },
+      ...{ usernameRef: "", passwordRef: "" },
+      credentialInput: { username: "ada", password: "p w" },
+      queryPolicy: {
+        ...{ read: "auto", dataModification: "block", schemaModification: "block" },
+        ...{ administrative: "block", unrestricted: false, allowMultipleStatements: false },
+      },
+      resultPolicy: { maxRows: 500, maxBytes: 2_097_152, timeoutSeconds: 30 },
+    },
+  ]);
+});
+
+test("changes, switches off and deletes what is stored", async () => {
+  const { page, main, payloads, choice, save } = await openConnections();
+  await page.getByRole("tab", { name: "Databases" }).click();
+  await page.getByText("mysql · shop · db.test:3306 · Shop").waitFor();
+  await page.getByRole("button", { name: "Edit sales" }).click();
+  // No longer offered, and so it blocks.
+  expect(await choice("Data changes").inputValue()).toBe("");
+  await save();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Disable sales" }).click();
+  await expect.poll(() => payloads("vantor:connections:save")).toHaveLength(2);
+  const { queryPolicy } = sales;
+  const closed = { unrestricted: false, allowMultipleStatements: false };
+  expect(payloads("vantor:connections:save")).toEqual([
+    { ...sales, queryPolicy: { ...queryPolicy, dataModification: "block", ...closed } },
+    { ...sales, enabled: false },
+  ]);
+
+  await page.getByRole("button", { name: "Delete sales" }).click();
+  await page.getByText("Delete connection sales?").waitFor();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByText("No database connections yet.").waitFor();
+  expect(payloads("vantor:connections:delete")).toEqual([{ id: "sales", projectId: SHOP }]);
+  expect(main.connections).toEqual([]);
+});
+
+test("a server whose project is gone can only get another one", async () => {
+  const { page, payloads, dialog, choice, save } = await openConnections([
+    { ...web, projectId: GONE },
+  ]);
+  await page.getByText("Unavailable project").waitFor();
+  for (const action of ["Disable", "Delete"]) {
+    expect(await page.getByRole("button", { name: `${action} web` }).isDisabled()).toBe(true);
+  }
+  await page.getByRole("button", { name: "Edit web" }).click();
+  await save();
+  await dialog.getByText("Select a project.").waitFor();
+  await choice("Project").selectOption("Bank");
+  await save();
+  await dialog.waitFor({ state: "detached" });
+  expect(payloads("vantor:connections:save")).toEqual([{ ...web, projectId: BANK }]);
+});
