@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { ServerHostKeyAlgorithm } from "ssh2";
 import { hasExactKeys } from "../../common/checks";
+import { isHost, isPort } from "../../common/connections";
 import {
   type HostKeyRequest,
   type HostKeyScanResult,
@@ -18,16 +19,11 @@ export const HOST_KEY_ALGORITHMS: Record<string, ServerHostKeyAlgorithm[]> = {
   "ssh-rsa": ["rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"],
 };
 
-/** Nothing for a payload that names no host and port. IPv6 addresses can't be given. */
+/** Nothing for a payload that names no host and port. */
 export function parseHostKeyRequest(payload: unknown): HostKeyRequest | undefined {
   if (!hasExactKeys(payload, ["host", "port"])) return undefined;
   const { host, port } = payload;
-  const isHost =
-    typeof host === "string" &&
-    /^[A-Za-z0-9][A-Za-z0-9.-]{0,253}$/.test(host) &&
-    !host.includes("..");
-  const isPort = typeof port === "number" && Number.isInteger(port) && port >= 1 && port <= 65535;
-  return isHost && isPort ? { host, port } : undefined;
+  return isHost(host) && isPort(port) ? { host, port } : undefined;
 }
 
 type Attempt = { key: Buffer } | { unsupported: true } | { message: string };
