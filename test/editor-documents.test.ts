@@ -2,6 +2,9 @@ import { expect, test } from "vitest";
 import type { Editor } from "../page/editor/mount-editor";
 import { openEditorStage, PROJECT } from "./editor-stage";
 
+const countReads = (sent: readonly { channel: string }[]) =>
+  sent.filter(({ channel }) => channel === "vantor:documents:open").length;
+
 test("two panes show one document, with one undo history for both", async () => {
   const { page, call, openFile, texts, tabs } = await openEditorStage({ "a.txt": "one\ntwo" });
   await openFile("a.txt");
@@ -132,7 +135,7 @@ test("a file that is read late leaves the keyboard to whoever types or went else
     release = resolve;
   });
   const opening = openFile("late.txt");
-  await expect.poll(() => sent.length).toBe(2);
+  await expect.poll(() => countReads(sent)).toBe(2);
   await page.keyboard.type("in one ");
   release();
   expect(await opening).toBe(false);
@@ -169,7 +172,9 @@ test("what is chosen after a right click means the document that was clicked", a
   });
   const opening = openFile("late.txt");
   await page.click(".cm-content", { button: "right" });
-  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:editor:contextMenu");
+  await expect
+    .poll(() => sent.some(({ channel }) => channel === "vantor:editor:contextMenu"))
+    .toBe(true);
   read();
   await opening;
   choose("delete");
@@ -388,10 +393,10 @@ test("reloading takes neither text nor keyboard from whoever goes on typing", as
     disk["a.txt"] = new Promise((resolve) => {
       release = resolve;
     });
-    const { length } = sent;
+    const before = countReads(sent);
     await page.click('[aria-label="Reload from disk"]');
     await page.click("#vantor-confirm-accept");
-    await expect.poll(() => sent.length).toBeGreaterThan(length);
+    await expect.poll(() => countReads(sent)).toBeGreaterThan(before);
     await act();
     release();
   };
