@@ -81,10 +81,7 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   // What was typed a moment ago is known to the server already.
   await clickLine(page, 2);
   await page.keyboard.type("colo");
-  await page.waitForSelector(".cm-tooltip-autocomplete");
-  await expect.poll(() => text(page, ".cm-completionLabel")).toContain("colour");
-  await page.waitForTimeout(100);
-  await page.keyboard.press("Enter");
+  await page.click(".cm-completionLabel >> text=colour");
   await expect.poll(() => text(page, ".cm-line:nth-child(2)")).toEqual(["colour"]);
 
   await page.keyboard.press("F12");
@@ -116,6 +113,7 @@ test.skipIf(!realServers)("works with the real server of TypeScript", async () =
 
   await clickLine(page, 2);
   await page.keyboard.type("colour.toFi");
+  await untilShown(page, ".cm-completionLabel", () => page.keyboard.press("Control+Space"));
   await expect.poll(() => text(page, ".cm-completionLabel")).toContain("toFixed");
   await page.keyboard.press("Escape");
   await page.keyboard.press("Home");

@@ -1,71 +1,7 @@
-import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import type { LspDiagnosticsEvent } from "../../common/language-diagnostics";
-import type { LspStatusEvent, ServerConsentQuestion } from "../../common/language-services";
-import type { LanguageSlotId } from "../../common/language-slots";
-import type { DesktopWindow } from "../../desktop/desktop";
-import { installFakeServer } from "../../test/language-servers";
-import { temporaryFolder } from "../../test/temporary-folder";
-import type { DocumentFollower } from "../projects/open-documents";
-import type { ReadyServices, Services } from "../services";
-import { createLanguageServices } from "./language-services";
-
-const PAGE = 1;
-
-/** The language services of projects on the real disk, with the server that a slot is to use. */
-function openProjects(names: readonly string[] = ["app"]) {
-  const folder = temporaryFolder();
-  const statuses: LspStatusEvent[] = [];
-  const questions: ServerConsentQuestion[] = [];
-  const marks = new Map<string, LspDiagnosticsEvent>();
-  const documentFollowers: DocumentFollower[] = [];
-  const projects = names.map((name) => ({ id: randomUUID(), path: join(folder, name), name }));
-  for (const { path } of projects) mkdirSync(path);
-
-  const window = {
-    ...{ pageId: PAGE, destroyed: false, onPageDestroyed: () => undefined },
-    send: async (_channel: string, question: ServerConsentQuestion) => questions.push(question),
-  } as unknown as DesktopWindow;
-  const services = createLanguageServices(
-    {
-      async broadcast(_channel: string, event: LspStatusEvent | LspDiagnosticsEvent) {
-        if ("state" in event) statuses.push(event);
-        else marks.set(event.relativePath, event);
-      },
-      desktop: { focusedWindow: () => window, windows: () => [window] },
-      ...{ documentFollowers, userDataRoot: folder },
-    } as unknown as ReadyServices,
-    () =>
-      ({
-        projectRoots: { loadProjects: async () => projects, listProjects: async () => projects },
-        focusedProjectId: () => null,
-      }) as unknown as Services,
-  );
-  onTestFinished(services.languageServers.killAll);
-  const [follower] = documentFollowers;
-  if (!follower) throw new Error("Nobody follows the documents");
-
-  return {
-    ...{ ...services, folder, projects, statuses, questions, marks, follower },
-    async use(slot: LanguageSlotId, server: { path: string }) {
-      const { slots } = await services.languageSlots.saveOverride({
-        ...{ projectId: null, slot, override: server.path },
-      });
-      return slots.find(({ id }) => id === slot);
-    },
-    /** Writes the file and opens it in the editor. */
-    open(relativePath: string, text: string, project = projects[0]) {
-      if (!project) throw new Error("No project");
-      writeFileSync(join(project.path, relativePath), text);
-      const document = { rootId: project.id, relativePath };
-      follower.opened(document, text);
-      return document;
-    },
-    phase: (slot: LanguageSlotId) => services.languageServers.state(slot).state,
-  };
-}
+import { expect, test } from "vitest";
+import { installFakeServer, openProjects, PAGE } from "../../test/language-servers";
 
 const methods = (server: ReturnType<typeof installFakeServer>) =>
   server.received().map(({ method }) => method);

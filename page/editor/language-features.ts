@@ -101,10 +101,13 @@ export function languageFeatures({
   /** Failures mean that there is nothing to show. */
   const quietly = (work: Promise<unknown>) => void work.catch(() => undefined);
 
+  // The editor knows a source that it has asked by its identity.
+  const sources = [
+    { autocomplete: (context: CompletionContext) => complete(context).catch(() => null) },
+  ];
+
   return [
-    EditorState.languageData.of(() => [
-      { autocomplete: (context: CompletionContext) => complete(context).catch(() => null) },
-    ]),
+    EditorState.languageData.of(() => sources),
     hoverTooltip((view, pos) => hover(view, pos).catch(() => null), { hoverTime: HOVER_DELAY_MS }),
     keymap.of([
       {

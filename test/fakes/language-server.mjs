@@ -69,13 +69,13 @@ const ANSWERS = {
     return words.map((label) => ({ label, documentation }));
   },
   "textDocument/definition": ({ textDocument, position }, documents) => {
-    const word = /\w+/.exec(lineAt(documents, textDocument, position).slice(position.character));
+    const word = wordAt(documents, textDocument, position);
     const text = documents.get(textDocument.uri) ?? "";
     const [range] = findAll(text, new RegExp(`\\b${word}\\b`, "g"));
     return { uri: textDocument.uri, range };
   },
   "textDocument/references": ({ textDocument, position }, documents) => {
-    const word = /\w+/.exec(lineAt(documents, textDocument, position).slice(position.character));
+    const word = wordAt(documents, textDocument, position);
     const text = documents.get(textDocument.uri) ?? "";
     const ranges = findAll(text, new RegExp(`\\b${word}\\b`, "g"));
     return ranges.map((range) => ({ uri: textDocument.uri, range }));
@@ -88,6 +88,12 @@ const ANSWERS = {
 
 function lineAt(documents, { uri }, { line }) {
   return documents.get(uri)?.split("\n")[line] ?? "";
+}
+
+function wordAt(documents, document, position) {
+  const line = lineAt(documents, document, position);
+  const start = /\w*$/.exec(line.slice(0, position.character)).index;
+  return /^\w*/.exec(line.slice(start))[0];
 }
 
 function findAll(text, pattern) {
