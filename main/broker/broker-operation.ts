@@ -64,7 +64,7 @@ export async function holdForApproval(
         { status: "approval_required", operation },
       );
     default:
-      return refused(id, "Approval was cancelled.", { operation });
+      return refused(id, "Approval was cancelled.");
   }
 }
 

@@ -64,11 +64,13 @@ async function openBroker({ ssh, database }: Servers = {}) {
     decision: "allow" as PolicyDecision,
     locks: 0,
   };
+  const helperScript = join(temporaryFolder(), "helper.mjs");
+  writeFileSync(helperScript, "process.stdin.resume();");
   const approvals = new ApprovalBroker();
   const turnGrants = createTurnGrants();
   const broker = createBroker({
     ...{ userDataRoot: temporaryFolder(), turnGrants, approvals },
-    helperScript: join(import.meta.dirname, "..", "..", "package.json"),
+    helperScript,
     keyring: () =>
       ({
         isUnlocked: () => true,

@@ -25,6 +25,9 @@ export async function startBrokerHelper(
     stdio: ["pipe", "pipe", "pipe"],
   });
   child.on("error", () => undefined);
+  child.on("exit", (code) => {
+    if (code) console.warn("Agents' tools can't reach the saved connections.");
+  });
   child.stdout?.resume();
   child.stderr?.resume();
   return { stop: () => endProcessGroup(child) };

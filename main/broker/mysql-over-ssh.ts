@@ -90,7 +90,8 @@ function remoteMysqlCommand(host: string, port: number, database: string, second
     "IFS= read -r VANTOR_DB_PASS",
     "VANTOR_MYSQL_CLIENT=$(command -v mysql || command -v mariadb || true)",
     `if [ -z "$VANTOR_MYSQL_CLIENT" ]; then echo "${MISSING_CLIENT}." >&2; exit 127; fi`,
-    `MYSQL_PWD="$VANTOR_DB_PASS" "$VANTOR_MYSQL_CLIENT" ${options.join(" ")}`,
+    // MySQL's client reads the file of saved logins even so.
+    `MYSQL_TEST_LOGIN_FILE=/nonexistent MYSQL_PWD="$VANTOR_DB_PASS" "$VANTOR_MYSQL_CLIENT" ${options.join(" ")}`,
   ].join("\n");
 }
 
