@@ -43,8 +43,8 @@ export function mountLanguageServices(
     acquisition.textContent = `Acquisition: ${snapshot.acquisition}`;
     const focused = document.activeElement;
     const isInCards = focused instanceof HTMLElement && groups.contains(focused);
-    // The user may be typing a path.
-    if (isInCards && focused instanceof HTMLInputElement) return;
+    // A path that is being typed must not be lost.
+    if (isInCards && focused instanceof HTMLInputElement && isTyped(focused)) return;
     const name = isInCards ? focused.ariaLabel : null;
     groups.replaceChildren(
       ...GROUPS.flatMap(([group, heading]) => [
@@ -57,10 +57,10 @@ export function mountLanguageServices(
 
   /** A button that was pressed is often gone afterwards: the next one in its card takes its place. */
   function focusAgain(name: string) {
-    const buttons = [...groups.querySelectorAll("button")];
+    const controls = [...groups.querySelectorAll<HTMLElement>("input, button")];
     const label = name.slice(0, name.lastIndexOf(" "));
-    const same = buttons.find((button) => button.ariaLabel === name);
-    const next = buttons.findLast((button) => button.ariaLabel?.startsWith(`${label} `));
+    const same = controls.find(({ ariaLabel }) => ariaLabel === name);
+    const next = controls.findLast(({ ariaLabel }) => ariaLabel?.startsWith(`${label} `));
     (same ?? next)?.focus();
   }
 
@@ -89,7 +89,7 @@ export function mountLanguageServices(
     const { id, label, state, detail, installHint, path } = slot;
     const isBad = state === "invalid" || state === "error";
     const override = el("input", {
-      ...{ type: "text", value: slot.override, placeholder: "Override path (optional)" },
+      ...{ type: "text", defaultValue: slot.override, placeholder: "Override path (optional)" },
       ...{ autocomplete: "off", spellcheck: false, ariaLabel: `${label} override path` },
       ariaInvalid: String(state === "invalid"),
       onkeydown({ key }) {
@@ -147,6 +147,8 @@ export function mountLanguageServices(
   void refresh();
   return { refresh };
 }
+
+const isTyped = ({ value, defaultValue }: HTMLInputElement) => value !== defaultValue;
 
 function possibleActions({ state, path }: LanguageSlotStatus): Action[] {
   if (state === "stopped") return ["start"];

@@ -1,0 +1,96 @@
+import { expect, onTestFinished, test } from "vitest";
+import type {
+  LanguageServicesSnapshot,
+  LanguageSlotState,
+  LanguageSlotStatus,
+} from "../common/language-services";
+import { openStage } from "./stage";
+
+const MOUNT = `
+  import { wireLanguages } from "./start/wire-languages";
+  import { installConfirm } from "./shell/dialogs";
+  const get = (id) => document.getElementById(id);
+  installConfirm({
+    dialog: get("vantor-confirm"), message: get("vantor-confirm-message"),
+    cancel: get("vantor-confirm-cancel"), accept: get("vantor-confirm-accept"),
+  });
+  document.querySelector("#startup-screen")?.remove();
+  for (let place = get("settings-language"); place; place = place.parentElement) place.hidden = false;
+  wireLanguages({}, { focusedProjectId: () => null });
+`;
+
+function slot(state: LanguageSlotState, changes: Partial<LanguageSlotStatus>): LanguageSlotStatus {
+  return {
+    ...{ id: "php", label: "PHP", group: "application", state, path: "/bin/php-server" },
+    ...{ detail: "/bin/php-server", installHint: "install php-server", override: "", ...changes },
+  };
+}
+
+async function openCards(first: LanguageSlotStatus) {
+  const snapshot: LanguageServicesSnapshot = { acquisition: "PATH", slots: [first] };
+  const stage = await openStage({
+    script: MOUNT,
+    answers: {
+      "vantor:language-services:status": () => snapshot,
+      "vantor:language-services:start": () => {
+        throw new Error("Unknown project");
+      },
+      "vantor:language-services:stop": () => undefined,
+      "vantor:language-services:answer-consent": () => undefined,
+    },
+  });
+  onTestFinished(stage.close);
+  const { page } = stage;
+  await page.waitForSelector("[data-slot]");
+  return {
+    ...stage,
+    title: () => page.textContent("[data-slot] h4"),
+    async change(next: LanguageSlotStatus) {
+      snapshot.slots = [next];
+      await stage.push("vantor:lsp:status", { state: "running", slot: "php" });
+    },
+  };
+}
+
+test("offers what can be done in each state, and keeps a path that is being typed", async () => {
+  const { page, change, title } = await openCards(slot("missing", { path: "", detail: "None" }));
+  const buttons = () => page.locator("[data-slot] button").allTextContents();
+  expect(await title()).toBe("PHP — missing");
+  expect(await page.textContent("[data-slot] code")).toBe("install php-server");
+  expect(await buttons()).toEqual(["Browse", "Save override"]);
+
+  await change(slot("stopped", {}));
+  await expect.poll(buttons).toEqual(["Browse", "Save override", "Start"]);
+  await page.click('button:text-is("Start")');
+  await expect.poll(() => page.textContent("#language-status")).toBe("Unknown project");
+
+  await change(slot("active", {}));
+  await expect.poll(buttons).toEqual(["Browse", "Save override", "Restart", "Stop"]);
+  await page.fill("[data-slot] input", "/opt/other");
+  await change(slot("error", { detail: "Language server exited" }));
+  await page.waitForTimeout(200);
+  expect(await page.inputValue("[data-slot] input")).toBe("/opt/other");
+  expect(await title()).toBe("PHP — active");
+
+  await page.click('button:text-is("Stop")');
+  await expect.poll(title).toBe("PHP — error");
+  expect(await page.textContent("#language-status")).toBe("PHP stopped.");
+});
+
+test("asks whether a project's own server may run", async () => {
+  const { page, push, sent } = await openCards(slot("missing", { path: "" }));
+  const question = { projectName: "shop", slot: "php" };
+  await push("vantor:language-services:consent", { requestId: "1", ...question });
+  expect(await page.textContent("#vantor-confirm-message")).toContain(
+    "shop brings its own PHP language server.",
+  );
+  // Nobody was asked: it is not taken for a "no".
+  await push("vantor:language-services:consent", { requestId: "2", ...question });
+  await page.click("#vantor-confirm-accept");
+  const answers = () =>
+    sent.filter(({ channel }) => channel.endsWith("answer-consent")).map(({ payload }) => payload);
+  await expect.poll(answers).toEqual([
+    { requestId: "2", allowed: null },
+    { requestId: "1", allowed: true },
+  ]);
+});
