@@ -27,6 +27,11 @@ export function createDiagnosticsStore(tell: (event: LspDiagnosticsEvent) => voi
       else return;
       return tell(event);
     },
+    /** For a window that has just opened the file and heard nothing yet. */
+    repeat(file: ProjectFileRef): void {
+      const report = reports.get(keyOf(file));
+      if (report) void tell(report);
+    },
     clearSlot: (slot: LanguageSlotId) => clear((report) => report.slot === slot),
     clearFile: (file: ProjectFileRef) => clear((report) => keyOf(report) === keyOf(file)),
     clearOutside: (projectIds: readonly string[]) =>

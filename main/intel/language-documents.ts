@@ -21,7 +21,7 @@ export interface TrackedDocument extends ProjectFileRef {
 }
 
 interface LanguageDocumentsInput {
-  diagnostics: Pick<DiagnosticsStore, "clearFile" | "clearSlot">;
+  diagnostics: Pick<DiagnosticsStore, "clearFile" | "clearSlot" | "repeat">;
   ready(slot: LanguageSlotId): LanguageServer | undefined;
   start(start: SlotStart): Promise<void>;
   onStatus(event: LspStatusEvent): void;
@@ -80,7 +80,10 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
       const language = languageForPath(ref.relativePath);
       if (!language) return;
       const known = documents.get(keyOf(ref));
-      if (known) return change(known, text);
+      if (known) {
+        diagnostics.repeat(ref);
+        return change(known, text);
+      }
       const { slot } = language;
       if (ofSlot(slot).length >= OPEN_QUEUE_CAP) return;
       const { rootId, relativePath } = ref;

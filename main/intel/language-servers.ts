@@ -107,6 +107,7 @@ export function createLanguageServers(input: LanguageServersInput) {
       ({ id }) => id === (request.projectId ?? likeliestProject(slot, roots)),
     );
     if (!root) throw new Error("Unknown project");
+    lastProjects.set(slot, root.id);
     const command = await findServer({ ...request, projectId: root.id }, roots);
     if (start.isCancelled) return;
     if (/\.(?:bat|cmd)$/i.test(command.file)) {
@@ -128,7 +129,6 @@ export function createLanguageServers(input: LanguageServersInput) {
       capabilities: {},
     };
     sessions.set(slot, session);
-    lastProjects.set(slot, root.id);
     void initialize(session, root);
   }
 

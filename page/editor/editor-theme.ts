@@ -143,7 +143,8 @@ function chromeTheme(
       },
       ".cm-lineNumbers .cm-gutterElement": { minWidth: "36px", padding: "0 6px 0 8px" },
       ".cm-gutter-lint": { width: "12px" },
-      ".cm-gutter-lint .cm-gutterElement": { padding: "0" },
+      ".cm-gutter-lint .cm-gutterElement": { display: "grid", placeItems: "center", padding: "0" },
+      ".cm-lint-marker": { width: "9px", height: "9px" },
       ".cm-activeLine, .cm-activeLineGutter": { backgroundColor: chrome.current_line },
       ".cm-activeLineGutter": { color: dark ? syntax.text : "var(--text)" },
       "&.cm-focused .cm-matchingBracket": {
