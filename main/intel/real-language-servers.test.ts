@@ -34,3 +34,36 @@ test.skipIf(!installed).each(CASES)(
     await expect.poll(labels, PATIENT).toContain(expected);
   },
 );
+
+test.skipIf(!installed)(
+  "typescript: one server for two projects",
+  { timeout: 60_000 },
+  async () => {
+    const app = openProjects(["one", "two"]);
+    const server = join(installed ?? "", "node_modules/.bin/typescript-language-server");
+    await app.use("typescript", { path: server });
+    const { languageFeatures, marks, projects } = app;
+    for (const [index, project] of projects.entries()) {
+      const name = `a${index}.ts`;
+      const document = app.open(name, "const  size: string = 1;\nsize;\n", project);
+      await expect
+        .poll(() => marks.get(name)?.diagnostics, PATIENT)
+        .toMatchObject([
+          { severity: 1, line: 0, character: 7, code: "2322", source: "typescript" },
+        ]);
+      const position = { ...document, line: 1, character: 2 };
+      const definition = { ...document, line: 0, character: 7 };
+      await expect
+        .poll(() => languageFeatures.define(position), PATIENT)
+        .toEqual({ targets: [definition] });
+      expect((await languageFeatures.references(position))?.targets).toEqual([
+        definition,
+        { ...document, line: 1, character: 0 },
+      ]);
+      expect((await languageFeatures.hover(position))?.blocks[0]?.value).toContain("size: string");
+      expect((await languageFeatures.format(document))?.edits).toEqual([
+        { startLine: 0, startCharacter: 5, endLine: 0, endCharacter: 7, newText: " " },
+      ]);
+    }
+  },
+);
