@@ -13,7 +13,7 @@ export interface BrokerResult {
   stdout: string;
   stderr: string;
   status?:
-    | ("policy_blocked" | "approval_required" | "unavailable" | "uncertain" | "execution_failed")
+    | ("policy_blocked" | "approval_required" | "uncertain" | "execution_failed")
     | ("ok" | "queued" | "in_progress");
   /** A refusal's key and its fixed text. */
   reason?: string;
@@ -32,7 +32,6 @@ type Extra = Partial<Omit<BrokerResult, "v" | "operationId" | "outcome" | "messa
 const DID_NOT_EXECUTE = "The command did not execute.";
 const MAY_HAVE_STARTED = "The result is unavailable. The command may have started.";
 
-/** What an operation is told before the reason is known to be a refusal of its own. */
 export function answer(
   operationId: string,
   outcome: BrokerResult["outcome"],

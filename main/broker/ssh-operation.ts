@@ -1,6 +1,14 @@
+import type { SshConnectionRecord } from "../../common/connections";
 import { approvalText } from "../security/approval-text";
 import { withSecrets } from "../security/with-secrets";
-import { answer, type BrokerResult, refused, sshRefusal, uncertain } from "./broker-answers";
+import {
+  answer,
+  type BrokerResult,
+  refused,
+  type SshRefusal,
+  sshRefusal,
+  uncertain,
+} from "./broker-answers";
 import {
   type BrokerSurroundings,
   holdForApproval,
@@ -27,56 +35,36 @@ const UNCERTAIN_TEXTS = {
   closed: "The connection closed before an exit status arrived.",
 };
 
+interface SshCommand {
+  /** How the agent names the connection. */
+  alias: string;
+  command: string;
+}
+
 /** Runs an agent's command on a saved connection, if the connection, the policy and the user let it. */
 export async function runSshOperation(
   surroundings: BrokerSurroundings,
   operation: Operation,
-  { alias, command }: { alias: string; command: string },
+  request: SshCommand,
 ): Promise<BrokerResult> {
-  const { id, grant, signal, isVaultOpen } = operation;
-  const { keyring, loadConnections, sshPolicy } = surroundings;
-  if (grant.mode !== "execute") return sshRefusal(id, "not_execute_mode");
-
-  const reference = parseConnectionReference(alias);
-  if (!reference) return sshRefusal(id, "not_found");
-  const project = await projectOf(surroundings, grant);
-  const connection = resolveConnection(await loadConnections(), reference, project);
-  if (connection === "missing") return sshRefusal(id, "not_found");
-  if (connection === "ambiguous") return sshRefusal(id, "ambiguous");
-  if (connection.kind !== "ssh") return sshRefusal(id, "not_ssh");
-  if (!connection.enabled) return sshRefusal(id, "disabled");
-  if (connection.permission !== "auto") return sshRefusal(id, "authority_block");
+  const { id, signal, isVaultOpen } = operation;
+  const connection = await findConnection(surroundings, operation, request);
+  if (typeof connection === "string") return sshRefusal(id, connection);
 
   const interruption = () => {
     if (signal.aborted) return sshRefusal(id, "cancelled");
     return isVaultOpen() ? undefined : sshRefusal(id, "keyring_locked");
   };
-  const early = interruption();
-  if (early) return early;
-  const blocked = { status: "policy_blocked", operation: "ssh" } as const;
-  const problem = sshCommandProblem(command);
-  if (problem !== undefined) return refused(id, problem, blocked);
-  const policy = await sshPolicy(connection.terminalProfileId);
-  if (policy === "block") {
-    return refused(id, "SSH commands are blocked by policy for this connection.", blocked);
-  }
-  if (policy === "ask") {
-    const card = {
-      ...{
-        capability: "vantor_ssh",
-        connection: `#${connection.alias}`,
-        actionClass: "shell.write",
-      },
-      ...{ ...approvalText(command, SSH_COMMAND_MAX_CHARS), perCall: true },
-    };
-    const refusal = await holdForApproval(surroundings, operation, "ssh", card, APPROVAL_MS);
-    if (refusal) return refusal;
-  }
-  const late = interruption();
-  if (late) return late;
+  const { command } = request;
+  const refusal =
+    interruption() ??
+    (await refusalOf(surroundings, operation, connection, command)) ??
+    interruption();
+  if (refusal) return refusal;
 
   const { host, port, user: username, privateKeyName, pinnedHostKey, projectId } = connection;
-  const run = withSecrets(keyring(), [privateKeyName], projectId, async (privateKey) => {
+  const names = [privateKeyName];
+  const run = withSecrets(surroundings.keyring(), names, projectId, async (privateKey) => {
     const outcome = await executeSshCommand({
       ...{ host, port, username, privateKey, pinnedHostKey, command, signal },
       ...{ timeoutMs: SSH_COMMAND_TIMEOUT_MS, maxOutputBytes: SSH_OUTPUT_LIMIT_BYTES },
@@ -84,6 +72,47 @@ export async function runSshOperation(
     return sshResultFrom(id, outcome, privateKey);
   });
   return run ?? sshRefusal(id, "key_unavailable");
+}
+
+/** The connection that the agent means, or why it can't have it. */
+async function findConnection(
+  surroundings: BrokerSurroundings,
+  { grant }: Operation,
+  { alias }: SshCommand,
+): Promise<SshConnectionRecord | SshRefusal> {
+  if (grant.mode !== "execute") return "not_execute_mode";
+  const reference = parseConnectionReference(alias);
+  if (!reference) return "not_found";
+  const records = await surroundings.loadConnections();
+  const found = resolveConnection(records, reference, await projectOf(surroundings, grant));
+  if (found === "missing") return "not_found";
+  if (found === "ambiguous") return found;
+  if (found.kind !== "ssh") return "not_ssh";
+  if (!found.enabled) return "disabled";
+  return found.permission === "auto" ? found : "authority_block";
+}
+
+/** What the policy or the user has against the command; nothing when it may run. */
+async function refusalOf(
+  surroundings: BrokerSurroundings,
+  operation: Operation,
+  { alias, terminalProfileId }: SshConnectionRecord,
+  command: string,
+): Promise<BrokerResult | undefined> {
+  const blocked = { status: "policy_blocked", operation: "ssh" } as const;
+  const problem = sshCommandProblem(command);
+  if (problem !== undefined) return refused(operation.id, problem, blocked);
+  const policy = await surroundings.sshPolicy(terminalProfileId);
+  if (policy === "allow") return undefined;
+  if (policy === "block") {
+    const why = "SSH commands are blocked by policy for this connection.";
+    return refused(operation.id, why, blocked);
+  }
+  const card = {
+    ...{ capability: "vantor_ssh", connection: `#${alias}`, actionClass: "shell.write" },
+    ...{ ...approvalText(command, SSH_COMMAND_MAX_CHARS), perCall: true },
+  };
+  return holdForApproval(surroundings, operation, "ssh", card, APPROVAL_MS);
 }
 
 function sshResultFrom(id: string, outcome: SshCommandOutcome, privateKey: Buffer): BrokerResult {
