@@ -77,6 +77,7 @@ export function mountTasks(parts: TasksParts, hooks: TasksHooks) {
   }
 
   function paint() {
+    const pressed = [parts.run, parts.cancel].find((button) => button === document.activeElement);
     const { tasks, selected, outcome, isTruncated, errorCount, error } = state;
     const hasProject = hooks.projectId() !== null;
     const context = selected ? taskSelectionContext(selected, hooks.projectName) : "";
@@ -98,6 +99,8 @@ export function mountTasks(parts: TasksParts, hooks: TasksHooks) {
       ? state.listFailure || "No tasks found"
       : "Open a folder to see tasks.";
     parts.copyOutput.disabled = output.text() === "";
+    // The keyboard stays near a button that has just gone.
+    if (pressed?.disabled || pressed?.hidden) parts.region.focus();
   }
 
   /** Only the newest list counts, and only while its project is still the focused one. */
