@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { installFakeServer, openProjects, PAGE } from "../../test/language-servers";
@@ -132,6 +132,17 @@ test("only the newest completion of a document is answered, and none for an olde
   const late = app.languageFeatures.complete(position);
   app.follower.changed(document, "other");
   expect(await late).toBeNull();
+});
+
+test("a folder in place of a program is no server", async () => {
+  const app = openProjects();
+  const bin = join(app.projects[0]?.path ?? "", "node_modules/.bin/intelephense");
+  mkdirSync(bin, { recursive: true });
+  const start = app.languageServers.start({ slot: "php", manual: true });
+  await expect.poll(() => app.questions).toHaveLength(1);
+  app.answerServerConsent(app.questions[0]?.requestId ?? "", true, PAGE);
+  await expect(start).rejects.toThrow("Language server is unavailable");
+  expect(app.phase("php")).toBe("stopped");
 });
 
 test("tells why a server did not start", async () => {

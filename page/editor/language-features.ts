@@ -1,11 +1,14 @@
 import {
+  autocompletion,
   type Completion,
   type CompletionContext,
   type CompletionResult,
+  type CompletionSource,
+  completeFromList,
   insertCompletionText,
   pickedCompletion,
 } from "@codemirror/autocomplete";
-import { EditorState, type Extension, type Text } from "@codemirror/state";
+import type { Extension, Text } from "@codemirror/state";
 import { EditorView, hoverTooltip, keymap, type Tooltip } from "@codemirror/view";
 import type {
   CompletionItem,
@@ -101,13 +104,13 @@ export function languageFeatures({
   /** Failures mean that there is nothing to show. */
   const quietly = (work: Promise<unknown>) => void work.catch(() => undefined);
 
-  // The editor knows a source that it has asked by its identity.
-  const sources = [
-    { autocomplete: (context: CompletionContext) => complete(context).catch(() => null) },
-  ];
-
   return [
-    EditorState.languageData.of(() => sources),
+    autocompletion({
+      override: [
+        async (context) =>
+          (await complete(context).catch(() => null)) ?? completionsOfGrammar(context),
+      ],
+    }),
     hoverTooltip((view, pos) => hover(view, pos).catch(() => null), { hoverTime: HOVER_DELAY_MS }),
     keymap.of([
       {
@@ -148,6 +151,19 @@ export async function followDefinitions(
   const chosen = targets.length > 1 ? await askChoice("Definitions", options) : "0";
   const target = targets[Number(chosen)];
   if (target) await jump(target);
+}
+
+/** What the editor itself knows stands in for a server. Beside one it would offer names twice. */
+async function completionsOfGrammar(context: CompletionContext): Promise<CompletionResult | null> {
+  const { state, pos } = context;
+  const sources = state.languageDataAt<CompletionSource | Completion[]>("autocomplete", pos);
+  const answers = await Promise.all(
+    sources.map((source) => (Array.isArray(source) ? completeFromList(source) : source)(context)),
+  );
+  const found = answers.filter((answer) => answer !== null);
+  const from = found[0]?.from;
+  if (from === undefined) return null;
+  return { from, options: found.flatMap((each) => (each.from === from ? each.options : [])) };
 }
 
 function completionOption(item: CompletionItem, doc: Text): Completion {
