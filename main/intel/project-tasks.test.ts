@@ -39,7 +39,7 @@ function found<T>(value: T | undefined): T {
 test(
   "a real script's output arrives, then how it ended and what it complained about",
   async () => {
-    const script = "echo 'a.js:2:3: error: Zu spät' >&2; echo done; exit 3";
+    const script = "echo 'a.js:2:3: error: Zu spät' >&2; echo plain: $NO_COLOR; exit 3";
     const { run, ended, output, events } = stage({ check: script }, { "a.js": "" });
     expect(await run("check")).toEqual({ available: true });
     await expect(run("check")).rejects.toThrow("A task is already running");
@@ -48,7 +48,7 @@ test(
       diagnostics: [{ relativePath: "a.js", line: 1, character: 2, message: "Zu spät" }],
     });
     expect(output()).toContain("Zu spät\n");
-    expect(output()).toContain("done\n");
+    expect(output()).toContain("plain: 1\n");
     expect(events.at(-1)?.kind).toBe("exit");
     expect(await run("check")).toEqual({ available: true });
   },

@@ -91,7 +91,8 @@ export function createProjectTasks({ loadProjects, emit, env = process.env }: Pr
     const file = resolveExecutableName(task.executable, searchPath, { pathExt: env.PATHEXT });
     if (file === undefined) return false;
 
-    const child = startProgram(file, task, scrubbedEnvironment(env));
+    // Some tools colour their output wherever it goes, and the panel shows plain text.
+    const child = startProgram(file, task, { ...scrubbedEnvironment(env), NO_COLOR: "1" });
     const ended = processEnd(child);
     if (child.pid === undefined) {
       // Why it did not start is told a moment later.
