@@ -1,14 +1,18 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { type DatabaseServer, startDatabaseServer } from "../../test/fakes/database-server";
 import { type SshServer, startSshServer } from "../../test/fakes/ssh-server";
 import { executeMySqlOverSsh } from "./mysql-over-ssh";
 
 let database: DatabaseServer;
 beforeAll(async () => {
-  database = await startDatabaseServer(undefined, afterAll);
+  const stops: (() => unknown)[] = [];
+  database = await startDatabaseServer(undefined, (stop) => stops.unshift(stop));
   database.run("CREATE TABLE shop.t (a INT, b TEXT); INSERT INTO shop.t VALUES (1, 'one')");
+  return async () => {
+    for (const stop of stops) await stop();
+  };
 }, 120_000);
 
 type Request = Parameters<typeof executeMySqlOverSsh>[0];

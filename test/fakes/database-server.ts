@@ -11,7 +11,7 @@ export type DatabaseServer = Awaited<ReturnType<typeof startDatabaseServer>>;
 /** A real MariaDB with an empty database "shop", which one user may do everything with. */
 export async function startDatabaseServer(
   login = { username: "ada", password: "correct 'horse' \\ \"b" },
-  whenDone: (stop: () => void) => void = onTestFinished,
+  whenDone: (stop: () => Promise<void>) => void = onTestFinished,
 ) {
   const folder = temporaryFolder(whenDone);
   const [data, socket] = [join(folder, "data"), join(folder, "db.sock")];
@@ -27,7 +27,7 @@ export async function startDatabaseServer(
     ],
     { stdio: "ignore" },
   );
-  whenDone(() => void server.kill("SIGKILL"));
+  whenDone(async () => void server.kill("SIGKILL"));
 
   /** As the database's own administrator. */
   const run = (sql: string) =>
