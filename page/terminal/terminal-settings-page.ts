@@ -155,7 +155,7 @@ export function mountTerminalSettings(state: PanelState, hooks: SettingsHooks) {
       "div",
       { className: "settings-row terminal-profile" },
       el("span", { className: "settings-switch" }, toggle),
-      el("span", { className: "settings-text truncate" }, name),
+      el("div", { className: "settings-text truncate" }, name),
       policy,
       choose,
     );

@@ -1,0 +1,149 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { type App, startApp } from "./app";
+import { temporaryFolder } from "./temporary-folder";
+
+async function startWith(shell: string, home = temporaryFolder()) {
+  const project = join(home, "project");
+  const userData = join(home, "Vantor Dev");
+  for (const folder of [project, userData]) mkdirSync(folder, { recursive: true });
+  const root = { id: "00000000-0000-4000-8000-00000000000a", path: project, visible: true };
+  writeFileSync(join(userData, "projects.json"), JSON.stringify({ roots: [root] }));
+  const SHELL = execFileSync("which", [shell], { encoding: "utf8" }).trim();
+  const app = await startApp({ home, env: { SHELL, HOME: home, ENV: "" } });
+  await app.page.waitForSelector(".tree-row");
+  await app.page.click("#title-terminal");
+  return { ...app, project };
+}
+
+const screen = (page: Page) => page.locator(".terminal-view:not([hidden]) .xterm-rows");
+const shows = (page: Page, text: string | RegExp) =>
+  expect.poll(() => screen(page).innerText(), { timeout: 30_000 }).toMatch(text);
+
+async function openTerminal({ page }: Pick<App, "page">) {
+  await page.click("#terminal-open");
+  await shows(page, /[$#%>]\s*$/);
+}
+
+test.each(["bash", "zsh", "fish", "sh"])(
+  "%s runs vim and tmux in the focused project",
+  async (shell) => {
+    const app = await startWith(shell);
+    const { page, project } = app;
+    await openTerminal(app);
+    await page.keyboard.type("printf '\\033[31mred\\033[0m\\n'; pwd > where\n");
+    await page.locator(".xterm-fg-1", { hasText: "red" }).first().waitFor();
+    await expect.poll(() => read(project, "where")).toBe(`${project}\n`);
+
+    await page.keyboard.type("vim -u NONE note\n");
+    await shows(page, /~\s+~/);
+    await page.keyboard.type("ihello");
+    await page.keyboard.press("Escape");
+    await page.keyboard.type(":wq\n");
+    await expect.poll(() => read(project, "note")).toBe("hello\n");
+
+    await page.keyboard.type(
+      `tmux -L ${shell}-${process.pid} -f /dev/null new 'stty size > size; sleep 1'\n`,
+    );
+    await expect.poll(() => read(project, "size")).toMatch(/^\d+ \d+\n$/);
+    await app.stop();
+  },
+);
+
+const read = (...path: string[]) => {
+  try {
+    return readFileSync(join(...path), "utf8");
+  } catch {
+    return "";
+  }
+};
+
+test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size follows the panel", async () => {
+  const app = await startWith("bash");
+  const { page, project } = app;
+  await openTerminal(app);
+  const text = Array.from({ length: 2000 }, (_, line) => `${line} ${"é😀x".repeat(12)}`).join("\n");
+  await page.keyboard.type("cat > pasted\n");
+  await page.evaluate((pasted) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", pasted);
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }, `${text}\n`);
+  await expect
+    .poll(() => read(project, "pasted").length, { timeout: 30_000 })
+    .toBe(text.length + 1);
+  await page.keyboard.press("Control+d");
+  expect(read(project, "pasted")).toBe(`${text}\n`);
+
+  await page.keyboard.type("clear; yes flood\n");
+  await shows(page, /flood\s+flood/);
+  await page.waitForTimeout(500);
+  await page.keyboard.press("Control+c");
+  await shows(page, /\^C/);
+
+  await page.keyboard.type("clear; while sleep 0.1; do stty size > size; done\n");
+  const rows = () => Number(read(project, "size").split(" ")[0]);
+  await expect.poll(rows).toBeGreaterThan(0);
+  const before = rows();
+  await page.focus("#bottom-resizer");
+  for (let press = 0; press < 5; press += 1) await page.keyboard.press("ArrowUp");
+  await expect.poll(rows).toBeGreaterThan(before);
+  await app.stop();
+});
+
+test("what was shown before a hard kill can still be read", async () => {
+  const home = temporaryFolder();
+  const first = await startWith("bash", home);
+  await openTerminal(first);
+  await first.page.keyboard.type("echo be''fore\n");
+  await shows(first.page, /\nbefore/);
+  await first.kill();
+
+  const next = await startWith("bash", home);
+  const { page } = next;
+  await page.click("#terminal-actions-menu > summary");
+  await page.click("#terminal-history");
+  await page.click(".terminal-history button");
+  await page.locator(".terminal-transcript", { hasText: "\nbefore\n" }).waitFor();
+  await next.stop();
+});
+
+test("terminals are restarted, renamed, shared and closed", async () => {
+  const app = await startWith("bash");
+  const { page } = app;
+  const rows = page.locator("#terminal-session-list li");
+  await openTerminal(app);
+  await page.keyboard.type("echo o''ld; exit\n");
+  await page.locator("text=1: bash (Exited)").waitFor();
+  await shows(page, /old/);
+  await page.click("#terminal-actions-menu > summary");
+  await page.click("#terminal-restart");
+  await shows(page, /^[^\n]*[$#]\s*$/);
+
+  await page.keyboard.press("F2");
+  await page.keyboard.type("build");
+  await page.keyboard.press("Enter");
+  await page.locator("text=1: build").waitFor();
+  await page.click("#terminal-open");
+  await expect.poll(() => rows.allInnerTexts()).toEqual(["1: build", "2: bash"]);
+
+  // Another window shows the same terminals.
+  await page.evaluate(() => vantor.app.newWindow());
+  await expect.poll(() => app.pages().length).toBe(2);
+  const other = app.pages().find((each) => each !== page);
+  await other?.waitForSelector("#startup-screen", { state: "hidden" });
+  const theirs = other?.locator("#terminal-session-list li");
+  await expect.poll(() => theirs?.allInnerTexts()).toEqual(["1: build", "2: bash"]);
+
+  await page.click("#terminal-close-pane");
+  await page.waitForSelector("#bottom-panel", { state: "hidden" });
+  await page.click("#title-terminal");
+  await page.waitForSelector("#terminal-empty");
+  expect(await rows.count()).toBe(0);
+  await app.stop();
+});
