@@ -3,7 +3,6 @@ import { followingAnswer, questionsIn } from "./chat-turns";
 import { canSend } from "./composer-draft";
 import type { AnswerOutcome } from "./question-cards";
 import { buildAnswerPayload } from "./question-format";
-import { STATUS } from "./status-texts";
 import type { TurnSubmission } from "./turn-submission";
 
 /** Sends the answers to an agent's questions, as soon as the turn that asked is over. */
@@ -13,8 +12,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
   const answered = new Set<string>();
   const waiting = new Map<ChatState, () => void>();
 
-  const hasStopped = ({ running, statusText }: ChatState) =>
-    !running && statusText !== STATUS.working;
+  const hasStopped = ({ running, status }: ChatState) => !running && status !== "working";
 
   /** Nothing is sent once another turn has begun: what was asked before it is no longer waited for. */
   async function sendAnswer(payload: string, begun = panel.current?.begun): Promise<AnswerOutcome> {
@@ -42,7 +40,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     if (!last || !set || set.questions.length > 0 || followingAnswer(chat, last)) return;
     const key = `${chat.id}\n${last.output}`;
     // A turn that failed or that the user has stopped is not to be taken up again.
-    if (answered.has(key) || chat.statusText !== STATUS.completed) return;
+    if (answered.has(key) || chat.status !== "completed") return;
     const payload = buildAnswerPayload(set, new Map());
     if (!canSend(panel, payload)) return;
     answered.add(key);

@@ -1,7 +1,6 @@
 import type { RailRow } from "./chat-rail";
 import type { ChatState } from "./chat-state";
 import { hasOpenQuestions } from "./chat-turns";
-import { STATUS } from "./status-texts";
 
 /** How a chat stands, in the words of the rail. */
 export function railRow(chat: ChatState): RailRow {
@@ -12,7 +11,6 @@ function chatPhase(chat: ChatState): string {
   if (chat.needsApproval) return "Waiting for approval";
   if (hasOpenQuestions(chat)) return "Waiting for user";
   if (chat.running) return "Working";
-  const { statusText } = chat;
-  if (statusText === STATUS.failed || statusText === STATUS.interrupted) return "Failed";
-  return statusText === STATUS.completed ? "Completed" : "";
+  if (chat.status === "failed" || chat.status === "interrupted") return "Failed";
+  return chat.status === "completed" ? "Completed" : "";
 }

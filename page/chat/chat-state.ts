@@ -4,6 +4,7 @@ import type { AttachmentChip } from "../../common/composer";
 import type { ConversationTurn } from "../../common/conversations";
 import type { JobState } from "../../common/jobs";
 import type { PlanCta } from "../../common/plans";
+import type { ChatStatus } from "./status-texts";
 
 export type ShownAttachment = Pick<AttachmentChip, "id" | "label" | "image">;
 
@@ -34,7 +35,7 @@ export interface ChatTurn {
   isPending: boolean;
 }
 
-export interface ChatState {
+export interface ChatState extends ChatStatus {
   id: string;
   projectId: string | null;
   /** Of a chat that no project owns yet: the one whose list it is shown in. */
@@ -55,7 +56,6 @@ export interface ChatState {
   activeTurn: ChatTurn | null;
   /** The day of the last turn that began one. */
   lastDay: string | null;
-  statusText: string;
   activity: AgentActivity;
   running: boolean;
   /** The turn has ended, whatever a late answer says. */
@@ -141,6 +141,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
       asleep: [],
       activeTurn: null,
       lastDay: null,
+      status: undefined,
       statusText: "",
       activity: emptyActivity(),
     },

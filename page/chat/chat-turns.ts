@@ -8,7 +8,7 @@ import type { JobState } from "../../common/jobs";
 import { displayAttachments, visibleUserText } from "../../common/user-display";
 import type { ChatState, ChatTurn, ShownAttachment, SubagentLine, UserMessage } from "./chat-state";
 import { isAnswerPayload, parseAgentQuestions, type QuestionSet } from "./question-format";
-import { textNotice } from "./status-texts";
+import { STATUS, type StatusKey, textNotice } from "./status-texts";
 
 export const UNTITLED = "New Chat";
 
@@ -78,10 +78,10 @@ function newDay(chat: ChatState) {
 }
 
 /** Adds lines to the reply. Answers the status that they tell, when they tell one. */
-export function appendOutput(chat: ChatState, text: string): string | undefined {
+export function appendOutput(chat: ChatState, text: string): StatusKey | undefined {
   wakeTurns(chat);
   const notice = textNotice(text);
-  const shown = notice ?? visibleAssistantLines(text);
+  const shown = notice ? STATUS[notice] : visibleAssistantLines(text);
   // It held nothing but a title.
   if (shown === "" && text !== "") return undefined;
   if (notice === undefined && shown !== "") chat.membershipText += `\n${shown}`;

@@ -5,7 +5,7 @@ import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
 import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
 import { beginTurn, nameTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
-import { isTerminalNotice, STATUS } from "./status-texts";
+import { chatStatus, isTerminalNotice } from "./status-texts";
 
 export interface HistoryHooks {
   redraw(): void;
@@ -103,14 +103,14 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
 
   function settleFromLedger(chat: ChatState, conversation: ConversationView, atStart: boolean) {
     const { interrupted, outcome } = conversation;
-    const status = interrupted ? STATUS.interrupted : outcome && STATUS[OUTCOMES[outcome]];
+    const status = interrupted ? "interrupted" : outcome && OUTCOMES[outcome];
     if (chat.running && (atStart || status)) {
       chat.running = false;
       hooks.onIdle(chat);
     }
     // A failure that was reported here is known better than by its outcome.
-    if (!status || (chat.sawTerminal && isTerminalNotice(chat.statusText))) return;
-    chat.statusText = status;
+    if (!status || (chat.sawTerminal && isTerminalNotice(chat.status))) return;
+    Object.assign(chat, chatStatus(status));
     chat.sawTerminal = true;
   }
 

@@ -27,7 +27,7 @@ export function createPanelHead(panel: PanelState, parts: PanelHeadParts) {
       const name = isNamed ? providerName : AVAILABILITY[panel.provider];
       const hasModel = providerName !== "" && modelLabel !== "";
       provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
-      const state = agentTurnState(current?.statusText ?? "");
+      const state = agentTurnState(current?.status);
       turnState.hidden = state === undefined;
       turnState.textContent = state ?? "";
       turnState.dataset.state = state ?? "";

@@ -15,38 +15,52 @@ export const STATUS = {
   interrupted: "Interrupted",
 } as const;
 
+export type StatusKey = keyof typeof STATUS;
+
+/** The last that was said of a chat's turns. */
+export interface ChatStatus {
+  /** Missing for a text of the main process that stands for itself. The code goes by nothing else. */
+  status: StatusKey | undefined;
+  statusText: string;
+}
+
+export const chatStatus = (status: StatusKey): ChatStatus => ({
+  status,
+  statusText: STATUS[status],
+});
+
 /** Texts that the main process writes into the chat when no agent gets the message. */
-const TEXT_NOTICES: Record<string, string> = {
-  "No provider CLI is installed": STATUS.noProvider,
-  "Provider protocol is not wired": STATUS.unwired,
-  "MCP attachment failed": STATUS.couldNotStart,
-  "Knowledge context failed": STATUS.knowledgeFailed,
+const TEXT_NOTICES: Record<string, StatusKey> = {
+  "No provider CLI is installed": "noProvider",
+  "Provider protocol is not wired": "unwired",
+  "MCP attachment failed": "couldNotStart",
+  "Knowledge context failed": "knowledgeFailed",
 };
 
-const NOTICES: Record<string, string> = {
+const NOTICES: Record<string, StatusKey> = {
   ...TEXT_NOTICES,
-  "No project selected": STATUS.needsProject,
-  "Turn accepted": STATUS.working,
-  "Provider running": STATUS.working,
-  Completed: STATUS.completed,
-  "Exited 0": STATUS.completed,
-  Failed: STATUS.failed,
-  Cancelled: STATUS.canceled,
-  "That conversation is already working.": STATUS.alreadyWorking,
+  "No project selected": "needsProject",
+  "Turn accepted": "working",
+  "Provider running": "working",
+  Completed: "completed",
+  "Exited 0": "completed",
+  Failed: "failed",
+  Cancelled: "canceled",
+  "That conversation is already working.": "alreadyWorking",
 };
 
 /** The status that a text of the main process stands for. */
-export function mapAgentNotice(text: string): string | undefined {
+export function mapAgentNotice(text: string): StatusKey | undefined {
   if (Object.hasOwn(NOTICES, text)) return NOTICES[text];
-  if (text.startsWith("Exited ")) return STATUS.failed;
-  return isUnwired(text) ? STATUS.unwired : undefined;
+  if (text.startsWith("Exited ")) return "failed";
+  return isUnwired(text) ? "unwired" : undefined;
 }
 
 /** The same for a text of the reply. There an agent may write whatever it likes, so only few count. */
-export function textNotice(text: string): string | undefined {
+export function textNotice(text: string): StatusKey | undefined {
   if (Object.hasOwn(TEXT_NOTICES, text)) return TEXT_NOTICES[text];
   return /^Provider \S+ is installed but its turn protocol is not wired$/.test(text)
-    ? STATUS.unwired
+    ? "unwired"
     : undefined;
 }
 
@@ -54,31 +68,31 @@ function isUnwired(text: string) {
   return text.startsWith("Provider ") && text.includes("not wired");
 }
 
-const TERMINAL: readonly string[] = [
-  STATUS.completed,
-  STATUS.failed,
-  STATUS.canceled,
-  STATUS.needsProject,
-  STATUS.noProvider,
-  STATUS.unwired,
-  STATUS.couldNotStart,
+const TERMINAL: readonly (StatusKey | undefined)[] = [
+  "completed",
+  "failed",
+  "canceled",
+  "needsProject",
+  "noProvider",
+  "unwired",
+  "couldNotStart",
 ];
 
 /** Nothing more comes of the turn. */
-export function isTerminalNotice(status: string): boolean {
+export function isTerminalNotice(status: StatusKey | undefined): boolean {
   return TERMINAL.includes(status);
 }
 
-const BADGES: Record<string, string> = {
-  [STATUS.working]: "Working",
-  [STATUS.completed]: "Done",
-  [STATUS.failed]: "Failed",
-  [STATUS.couldNotStart]: "Failed",
-  [STATUS.canceled]: "Canceled",
+const BADGES: { [Key in StatusKey]?: string } = {
+  working: "Working",
+  completed: "Done",
+  failed: "Failed",
+  couldNotStart: "Failed",
+  canceled: "Canceled",
 };
 
-export function agentTurnState(status: string): string | undefined {
-  return Object.hasOwn(BADGES, status) ? BADGES[status] : undefined;
+export function agentTurnState(status: StatusKey | undefined): string | undefined {
+  return status && BADGES[status];
 }
 
 /** Empty without a chosen provider. */

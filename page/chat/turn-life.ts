@@ -11,7 +11,7 @@ import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
 import { appendOutput, beginTurn, showSubagent, wakeTurns } from "./chat-turns";
-import { isTerminalNotice, mapAgentNotice, STATUS } from "./status-texts";
+import { chatStatus, isTerminalNotice, mapAgentNotice, type StatusKey } from "./status-texts";
 
 export interface TurnLifeHooks {
   /** Something on show has changed. */
@@ -30,15 +30,15 @@ export interface TurnLifeHooks {
 }
 
 const LONGEST_STATUS = 160;
-const FINAL_PHASES: Record<string, string> = {
-  [STATUS.completed]: "Completed",
-  [STATUS.failed]: "Failed",
-  [STATUS.couldNotStart]: "Failed",
-  [STATUS.knowledgeFailed]: "Failed",
-  [STATUS.canceled]: "Interrupted",
+const FINAL_PHASES: { [Key in StatusKey]?: string } = {
+  completed: "Completed",
+  failed: "Failed",
+  couldNotStart: "Failed",
+  knowledgeFailed: "Failed",
+  canceled: "Interrupted",
 };
 /** They say all that there is to say, so no activity is shown beside them. */
-const STATUS_ALONE: readonly string[] = [STATUS.needsProject, STATUS.noProvider, STATUS.unwired];
+const STATUS_ALONE: readonly StatusKey[] = ["needsProject", "noProvider", "unwired"];
 
 export type TurnLife = ReturnType<typeof createTurnLife>;
 
@@ -60,26 +60,27 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   function showNotice(chat: ChatState, text: string) {
     const status = mapAgentNotice(text);
     const { activity } = chat;
-    if (status === STATUS.working) {
+    if (status === "working") {
       chat.sawTerminal = false;
       chat.running = true;
       noteBeginning(chat, text);
       if (!activity.busy) activityBegin(activity, Date.now());
     } else if (status !== undefined && STATUS_ALONE.includes(status)) {
       chat.activity = emptyActivity();
-    } else if (status !== undefined && activity.busy && Object.hasOwn(FINAL_PHASES, status)) {
-      activityFinish(activity, FINAL_PHASES[status] ?? "", Date.now());
+    } else if (status !== undefined && activity.busy && FINAL_PHASES[status]) {
+      activityFinish(activity, FINAL_PHASES[status], Date.now());
     }
 
     const isUnfit = text.length > LONGEST_STATUS || /[\r\n]/.test(text);
-    chat.statusText = status ?? (isUnfit ? STATUS.couldNotStart : text);
+    const shown = status ?? (isUnfit ? "couldNotStart" : undefined);
+    Object.assign(chat, shown ? chatStatus(shown) : { status: shown, statusText: text });
     if (status !== undefined && isTerminalNotice(status)) {
       chat.sawTerminal = true;
       settle(chat);
       hooks.reconcileHistory().catch(() => undefined);
-      if (status in FINAL_PHASES && status !== STATUS.couldNotStart) hooks.onTurnSettled();
+      if (status in FINAL_PHASES && status !== "couldNotStart") hooks.onTurnSettled();
       // The turn may have saved a plan.
-      if (status === STATUS.completed && chat === panel.current) {
+      if (status === "completed" && chat === panel.current) {
         refreshStatus().catch(() => undefined);
       }
     }
@@ -120,7 +121,8 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   function takeEvent(event: AgentEvent) {
     const chat = chatFor(panel, event.conversationId);
     if (event.kind === "text") {
-      chat.statusText = appendOutput(chat, event.text) ?? chat.statusText;
+      const status = appendOutput(chat, event.text);
+      if (status) Object.assign(chat, chatStatus(status));
     } else if (event.kind === "status") showNotice(chat, event.text);
     else if (event.kind === "exit") noteExit(chat, event.text);
     else if (event.kind === "notice") hooks.onNotice(chat.id, event);
@@ -144,7 +146,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
       if (!chat.turns.some(({ isPending }) => isPending)) settle(chat);
     } else if (!chat.sawTerminal) {
       chat.running = true;
-      chat.statusText = STATUS.working;
+      Object.assign(chat, chatStatus("working"));
     }
     if (panel.current && chat !== panel.current) chat.listed = true;
     else {
@@ -179,10 +181,10 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
         const phase = connectionActivityPhase(refusal) ?? "Failed";
         activityFinish(chat.activity, phase, Date.now());
       }
-      chat.statusText = mapAgentNotice(refusal) ?? STATUS.couldNotStart;
+      Object.assign(chat, chatStatus(mapAgentNotice(refusal) ?? "couldNotStart"));
       redraw();
       // Something runs there that was not known here, and that the user may want to stop.
-      if (chat.statusText === STATUS.alreadyWorking) refreshStatus().catch(() => undefined);
+      if (chat.status === "alreadyWorking") refreshStatus().catch(() => undefined);
       return false;
     }
   }

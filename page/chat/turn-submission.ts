@@ -7,7 +7,7 @@ import { beginTurn } from "./chat-turns";
 import { canSend, clearComposer, returnToComposer } from "./composer-draft";
 import type { ConversationHistorySync } from "./conversation-history";
 import type { HeldTurns } from "./held-turn";
-import { mapAgentNotice, STATUS } from "./status-texts";
+import { chatStatus, mapAgentNotice } from "./status-texts";
 import type { TurnLife } from "./turn-life";
 
 const INSPECT_FILES = "Please inspect the attached files.";
@@ -85,9 +85,9 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   /** Answers how to make it undone. */
   function showAtOnce(chat: ChatState, { text, submitted }: OutgoingMessage) {
     const { title, preview, membershipText, listed, lastDay, activeTurn } = chat;
-    const { statusText, running, isStarting, sawTerminal } = chat;
+    const { status, statusText, running, isStarting, sawTerminal } = chat;
     const activity = structuredClone(chat.activity);
-    const course = { statusText, running, isStarting, sawTerminal, activity };
+    const course = { status, statusText, running, isStarting, sawTerminal, activity };
     const turn = beginTurn(chat, text, submitted?.attachments);
     turn.isPending = true;
     chat.begun += 1;
@@ -172,7 +172,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       chat.followUpPending = false;
       takeBack();
       const refusal = normalizeWorkspaceError(userText(failure));
-      chat.statusText = mapAgentNotice(refusal) ?? STATUS.couldNotStart;
+      Object.assign(chat, chatStatus(mapAgentNotice(refusal) ?? "couldNotStart"));
       redraw();
     }
   }

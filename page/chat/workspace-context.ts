@@ -1,6 +1,6 @@
 import { createLatestRequest } from "../shell/latest-request";
 import type { PanelState } from "./chat-state";
-import { STATUS } from "./status-texts";
+import { chatStatus } from "./status-texts";
 
 /** Whether the shown chat has a project to work in. Execute needs one. */
 export function createWorkspaceContext(panel: PanelState, redraw: () => void) {
@@ -11,8 +11,10 @@ export function createWorkspaceContext(panel: PanelState, redraw: () => void) {
     const { current: chat, mode, workspace } = panel;
     if (!chat || chat.running || chat.activity.visible) return;
     const lacksProject = mode === "execute" && !workspace?.rootId;
-    if (lacksProject) chat.statusText = STATUS.needsProject;
-    else if (chat.statusText === STATUS.needsProject) chat.statusText = "";
+    if (lacksProject) Object.assign(chat, chatStatus("needsProject"));
+    else if (chat.status === "needsProject") {
+      Object.assign(chat, { status: undefined, statusText: "" });
+    }
     redraw();
   }
 
