@@ -97,6 +97,15 @@ test.each<[string, unknown, ApiAnswer]>([
   expect(await keyring.list()).toEqual([]);
 });
 
+test("keeps no key that is still being checked when the user signs out", async () => {
+  const { keyring, session } = await open();
+  await session.disconnect();
+  const checked = session.connect({ key: KEY });
+  await session.disconnect();
+  expect(await checked).toMatchObject({ connected: false, pending: false });
+  expect(await keyring.list()).toEqual([]);
+});
+
 test("runs the model's tools, and sends it their results without the key", async () => {
   const usage = { input_tokens: 10, output_tokens: 2 };
   const { send, messages } = await open([

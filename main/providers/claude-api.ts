@@ -39,6 +39,8 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
   const histories = new Map<string, SeedTurn[]>();
   const running = new Map<string, AbortController>();
   let loading: Promise<void> | undefined;
+  /** The newest attempt to sign in. */
+  let checking: AbortController | undefined;
 
   const isEnabled = ({ id }: ClaudeApiModel) => preferences.enabled[id] === true;
 
@@ -99,15 +101,22 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     const given = hasExactKeys(payload, ["key"]) ? payload.key : undefined;
     const key = isString(given) ? given.trim() : undefined;
     if (!isKey(key)) return show({ notice: "API key required." });
+    checking?.abort();
+    const attempt = new AbortController();
+    const { signal } = attempt;
+    checking = attempt;
     const hindrance = await store.hindrance();
-    if (hindrance) return show({ notice: hindrance === "absent" ? ABSENT : LOCKED });
-
+    // Another key has come, or none is wanted any longer.
+    if (signal.aborted) return view();
+    if (hindrance) {
+      return show({ pending: false, notice: hindrance === "absent" ? ABSENT : LOCKED });
+    }
     show({ pending: true, notice: "" });
     let models: ClaudeApiModel[];
     try {
-      models = await listModels(key);
+      models = await listModels(key, signal);
     } catch (error) {
-      return show({ pending: false, notice: textOf(error) });
+      return signal.aborted ? view() : show({ pending: false, notice: textOf(error) });
     }
     try {
       await store.save(key);
@@ -118,6 +127,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
   }
 
   function stop() {
+    checking?.abort();
     for (const turn of running.values()) turn.abort();
   }
 

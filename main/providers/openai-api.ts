@@ -75,15 +75,16 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     const given = hasExactKeys(payload, ["key"]) ? payload.key : undefined;
     const key = typeof given === "string" ? given.trim() : undefined;
     if (!isApiKey(key)) return show({ notice: "keyRequired" });
-    const hindrance = await store.hindrance();
-    if (hindrance) return show({ notice: hindrance });
-
     checking?.abort();
     const check = new AbortController();
     checking = check;
+    const hindrance = await store.hindrance();
+    // Another key has come, or none is wanted any longer.
+    if (check.signal.aborted) return view();
+    if (hindrance) return show({ pending: false, notice: hindrance });
+
     show({ pending: true, notice: "none" });
     const found = await findChatModel(key, check.signal);
-    // Another key has come, or none is wanted any longer.
     if (check.signal.aborted) return view();
     if ("failure" in found) return show({ pending: false, notice: found.failure });
     try {
