@@ -30,24 +30,25 @@ export function updateText(update: Fields): string {
   return isReply && typeof text === "string" ? text : "";
 }
 
-const PHASES: Record<string, string> = {
-  agent_thought_chunk: "Thinking",
-  agent_message_chunk: "Writing response",
-  plan: "Planning",
-  tool_call: "Using tools",
-  file_change: "Editing files",
-  subagent: "Working with sub-agent",
-  agent_session: "Working with sub-agent",
-  background_task: "Running task",
-  terminal_task: "Running task",
-};
+// A map: what an agent sends may be called like a member that every object has.
+const PHASES = new Map([
+  ["agent_thought_chunk", "Thinking"],
+  ["agent_message_chunk", "Writing response"],
+  ["plan", "Planning"],
+  ["tool_call", "Using tools"],
+  ["file_change", "Editing files"],
+  ["subagent", "Working with sub-agent"],
+  ["agent_session", "Working with sub-agent"],
+  ["background_task", "Running task"],
+  ["terminal_task", "Running task"],
+]);
 
 /** What the agent is doing now. */
 export function cursorUpdateActivity({ sessionUpdate, status }: Fields): ActivitySignal | null {
   if (typeof sessionUpdate !== "string") return null;
   const kind = sessionUpdate.replace(/_update$/, "");
   const hasEnded = ["completed", "failed"].includes(lowered(status));
-  const phase = kind === "tool_call" && hasEnded ? "Processing" : PHASES[kind];
+  const phase = kind === "tool_call" && hasEnded ? "Processing" : PHASES.get(kind);
   return phase === undefined ? null : { op: "phase", phase };
 }
 
