@@ -47,7 +47,10 @@ export async function openMcpStage() {
 
   const agent = createScriptedAgent(services.approvals, "claude");
   Object.assign(services.agentProviders, agent.providers);
-  Object.assign(services.agentHostParts, { authorizeProjectAccess: async () => true });
+  const { agentHostParts } = services;
+  Object.assign(agentHostParts, { authorizeProjectAccess: async () => true });
+  // Its helper is a program of the build, and these tests run the sources.
+  delete agentHostParts.openBroker;
   afterAll(async () => {
     services.stopMcpServers();
     await services.requireAgentHost.existing()?.stopAll();
