@@ -15,7 +15,8 @@ async function startWith(shell: string, home = temporaryFolder()) {
   const SHELL = execFileSync("which", [shell], { encoding: "utf8" }).trim();
   const app = await startApp({ home, env: { SHELL, HOME: home, ENV: "" } });
   await app.page.waitForSelector(".tree-row");
-  await app.page.click("#title-terminal");
+  // The second start remembers what the first one showed.
+  if (!(await app.page.isVisible("#bottom-panel"))) await app.page.click("#title-terminal");
   return { ...app, project };
 }
 

@@ -124,7 +124,9 @@ test("signs in by way of the browser, and out again", async () => {
 
   touch("broken");
   expect(await session.status(true)).toMatchObject({ connected: true });
-  expect(await session.disconnect()).toMatchObject({ detail: "Cursor sign-out failed." });
+  expect(await session.disconnect()).toMatchObject({
+    ...{ connected: true, detail: "Cursor sign-out failed." },
+  });
   rmSync(join(state, "broken"));
   expect(await session.disconnect()).toMatchObject({ connected: false, models: [] });
   expect(readFileSync(join(state, "log"), "utf8")).toContain("logout");

@@ -48,7 +48,13 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   const inTurn = createSerialQueue();
   const olderFiles = new Set<string>();
 
-  const state = { selected: false, identity: NOBODY, fault: "", pathError: "", probedAt: 0 };
+  const state = {
+    ...{ selected: false, identity: NOBODY, probedAt: 0 },
+    /** Why the account can't be used. */
+    fault: "",
+    /** These say nothing against it. */
+    ...{ pathError: "", signOutError: "" },
+  };
   let override: string | null = null;
   let launch: CursorLaunch | undefined;
   let catalog: { id: string; label: string }[] = [];
@@ -75,7 +81,8 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   });
 
   function view(): CursorConnection {
-    const { selected, identity, fault, pathError } = state;
+    const { selected, identity, pathError } = state;
+    const fault = state.fault || state.signOutError;
     const models = catalog.map(
       ({ id, label }): CursorModelRow => ({
         ...{ id, label, family: cursorModelFamily(id).id },
@@ -86,7 +93,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     const chosen = offered.find(({ id }) => id === preferences.selected) ?? offered[0];
     const installed = launch !== undefined;
     const pending = signIn !== undefined;
-    const connected = installed && identity.loggedIn && fault === "";
+    const connected = installed && identity.loggedIn && state.fault === "";
     const texts = viewTexts({ installed, connected, pending, fault, identity });
     return {
       ...{ id: "cursor", installed, connected, pending, selected, models, ...texts },
@@ -106,7 +113,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   async function refresh(force: boolean) {
     const isFresh = Date.now() - state.probedAt < KEPT_MS;
     if (!force && isFresh && (launch || override === null)) return;
-    Object.assign(state, { probedAt: Date.now(), pathError: "" });
+    Object.assign(state, { probedAt: Date.now(), pathError: "", signOutError: "" });
     const place = { home: homeOf(env), searchPath: env.PATH ?? "", appData: env.APPDATA, override };
     const found = await findCursor(place, env, olderFiles);
     launch = found;
@@ -166,11 +173,11 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
       if (launch && state.identity.loggedIn) {
         const { code } = await runCursor(launch, ["logout"], STATUS_MS, env);
         if (code !== 0) {
-          state.fault = "Cursor sign-out failed.";
+          state.signOutError = "Cursor sign-out failed.";
           return publish();
         }
       }
-      Object.assign(state, { identity: NOBODY, fault: "" });
+      Object.assign(state, { identity: NOBODY, fault: "", signOutError: "" });
       catalog = [];
       turns.stop();
       return publish();

@@ -47,7 +47,7 @@ export function createToolInventoryService(input: Input) {
 
   function discover({ id, commands }: ToolDefinition): FoundTool | undefined {
     const home = homedir();
-    const { PATH: searchPath = "", PATHEXT: pathExt } = process.env;
+    const { PATH: searchPath = "", PATHEXT: pathExt, APPDATA: appData } = process.env;
     const { appFolder, resourcesFolder } = input;
     const byPath = (file: string | undefined) => (file === undefined ? undefined : { file });
     switch (id) {
@@ -56,7 +56,9 @@ export function createToolInventoryService(input: Input) {
       case "claude":
         return byPath(discoverClaudeExecutable({ home, searchPath, pathExt }));
       case "cursor":
-        return cursorLaunchCandidates({ home, searchPath, override: input.cursorPath() })[0];
+        return cursorLaunchCandidates({
+          ...{ home, searchPath, appData, override: input.cursorPath() },
+        })[0];
       case "acp-claude":
         return discoverClaudeAcp({ appFolder, resourcesFolder, home, searchPath }) ?? undefined;
       default: {

@@ -226,7 +226,7 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
     return actions.run(async () => {
       if (!saved) return;
       await mcp.delete({ id: saved.id });
-      fields.draft(saved).accept();
+      fields.reset();
       feedback.success("Connection removed.");
       await reload();
     });

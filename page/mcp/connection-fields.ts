@@ -59,7 +59,6 @@ export function createConnectionFields(service: McpCatalogService, hooks: Hooks)
     alias.input.value = saved?.alias ?? "";
     enabled.box.checked = saved?.enabled ?? true;
     allProjects.box.checked = saved?.allProjects ?? true;
-    useToken.box.checked = service.tokenByDefault;
     scopes.show(saved);
   }
 
@@ -91,8 +90,15 @@ export function createConnectionFields(service: McpCatalogService, hooks: Hooks)
       showProjects(project, hooks.projects(), wasEdited ? project.value : preferred);
       orphanNote.hidden = saved?.readinessState !== "project_missing";
       if (wasEdited) return;
+      // Nobody keeps how the user signs in: the choice holds as long as the window.
+      if (baseline === undefined) useToken.box.checked = service.tokenByDefault;
       fill(saved);
       baseline = snapshot();
+    },
+
+    /** Next time everything is shown as for a new connection. */
+    reset() {
+      baseline = undefined;
     },
 
     /** What is sent now; once it is kept, `accept` makes it what later changes are measured by. */

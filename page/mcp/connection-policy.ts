@@ -56,7 +56,7 @@ export function createConnectionPolicyBlock(
     const options = MCP_APPROVAL_MODES.map((mode) =>
       el("option", { value: mode }, MODE_LABELS[mode]),
     );
-    const select = el("select", {}, ...options);
+    const select = el("select", { ariaLabel: label }, ...options);
     const row = el("label", { className: "mcp-field" }, el("span", {}, label), select);
     return { kind, select, row };
   });

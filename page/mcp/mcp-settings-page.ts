@@ -143,9 +143,9 @@ export function mountMcp(focusedProjectId: () => string | null) {
     });
   }
 
-  async function removeServer({ id, name }: McpConnectionSummary) {
-    if (!(await askConfirm(`Delete MCP server ${name}?`, "Delete", "danger"))) return;
-    await act(async () => {
+  function removeServer({ id, name }: McpConnectionSummary) {
+    return act(async () => {
+      if (!(await askConfirm(`Delete MCP server ${name}?`, "Delete", "danger"))) return;
       feedback.clear();
       try {
         showServers(await mcp.delete({ id }));
