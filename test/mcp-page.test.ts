@@ -118,7 +118,8 @@ test("takes an access token, and keeps none of it in the page", async () => {
   service.state.tokens.add("right-token");
   await press("GitHub", "Validate token");
   await see("GitHub", "Connected.");
-  const values = await page.locator("input").evaluateAll((all) => all.map((each) => each.value));
+  const inputs = await page.locator("input").all();
+  const values = await Promise.all(inputs.map((input) => input.inputValue()));
   expect(values.filter((value) => value.includes("token"))).toEqual([]);
 });
 
