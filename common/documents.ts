@@ -16,6 +16,9 @@ export const DOCUMENT_CHANGE_LIMIT = 1024 * 1024;
 export const EMPTY_FILE_REVISION =
   "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
 
+/** Why a save is refused; the editor then offers to read the file again. */
+export const FILE_CHANGED = "File changed on disk";
+
 export const OPEN_TAB_CAP = 64;
 
 export const NEWLINE_STYLES = ["lf", "crlf", "mixed"] as const;

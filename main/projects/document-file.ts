@@ -3,6 +3,7 @@ import type { BigIntStats } from "node:fs";
 import { access, constants, type FileHandle, lstat, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
+import { FILE_CHANGED } from "../../common/documents";
 import { isMissing } from "./root-jail";
 
 /** Saves pass through files of this name in the document's own folder. */
@@ -53,7 +54,7 @@ export async function replaceDocument(
     } finally {
       await file.close();
     }
-    if (!isSameState(before, await statDocument(path))) throw new Error("File changed on disk");
+    if (!isSameState(before, await statDocument(path))) throw new Error(FILE_CHANGED);
     await rename(temporary, path);
     return written;
   } catch (error) {

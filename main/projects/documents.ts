@@ -9,6 +9,7 @@ import {
   type DocumentSaved,
   type DocumentSaveRequest,
   EMPTY_FILE_REVISION,
+  FILE_CHANGED,
   type OpenedDocument,
 } from "../../common/documents";
 import { isUnsupportedMedia, previewKindFromFilename } from "../../common/preview-kind";
@@ -118,7 +119,7 @@ export function createDocuments(input: DocumentsInput) {
         const isOther = before.size > PREVIEW_HTML_BYTE_LIMIT;
         const bytes = isOther ? undefined : await readFile(path, READ_PLAIN_FILE);
         if (!bytes || revisionOf(bytes) !== request.revision) {
-          throw new Error("File changed on disk");
+          throw new Error(FILE_CHANGED);
         }
         // The text came from a lenient reading: written back, it would destroy every such letter.
         decodeDocumentText(bytes);

@@ -1,5 +1,6 @@
 import type { AgentNotice } from "../../common/agent-events";
 import type { ApprovalCard } from "../../common/approvals";
+import { isAimed } from "../shell/aimed-click";
 import { el } from "../shell/element";
 import { setChildren } from "../shell/set-children";
 import {
@@ -13,8 +14,6 @@ const MAX_RECEIPTS = 6;
 const MAX_NOTICES = 4;
 const NOTICE_TEXT_LENGTH = 400;
 const NOTICE_TITLE_LENGTH = 200;
-/** So long after cards have moved, a click may be meant for what stood there before. */
-const SETTLE_MS = 500;
 
 export interface ApprovalHooks {
   /** Empty when none is shown. */
@@ -134,8 +133,7 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     const answer = (allow: boolean, properties: Partial<HTMLButtonElement>) => {
       const onclick = ({ detail }: MouseEvent) => {
         // The keyboard, with no click to count, stays on its button wherever that goes.
-        const isAimed = detail === 0 || performance.now() - movedAt >= SETTLE_MS;
-        if (isAimed) void decide(allow);
+        if (detail === 0 || isAimed(movedAt)) void decide(allow);
       };
       return el("button", { type: "button", onclick, ...properties });
     };

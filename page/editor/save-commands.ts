@@ -1,4 +1,4 @@
-import type { DocumentSaveRequest } from "../../common/documents";
+import { type DocumentSaveRequest, FILE_CHANGED } from "../../common/documents";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
@@ -9,7 +9,6 @@ import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export const SAVED_STATUS_DISMISS_MS = 3000;
 
-const CHANGED = "File changed on disk";
 const MISSING = "File no longer exists on disk";
 const OPEN_ELSEWHERE = "File is already open";
 
@@ -50,7 +49,7 @@ export function createSaveCommands(area: EditorArea) {
         const reason = userText(failure);
         const message = safeProductMessage(reason);
         isMissing = reason === MISSING;
-        if (!isMissing && reason !== CHANGED) return tellProblem(message);
+        if (!isMissing && reason !== FILE_CHANGED) return tellProblem(message);
         area.setConflict(tab, isMissing ? "missing" : "changed");
         status.clearFeedback();
         // As the state of the active tab it is told already.

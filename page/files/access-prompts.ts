@@ -6,10 +6,9 @@ import type {
 } from "../../common/project-access";
 import type { ProjectSummary } from "../../common/projects";
 import { showDirectionControls } from "../../common/text-direction";
+import { isAimed } from "../shell/aimed-click";
 import { namedParts } from "../shell/named-parts";
 
-/** So long after a question has appeared, a click or Enter may be meant for what was there before. */
-const SETTLE_MS = 500;
 const REQUESTED_ACCESS = { read: "Read project files", write: "Modify project files" };
 
 /** Asks the user about agents' access to projects, and shows what was allowed for good. */
@@ -65,8 +64,7 @@ function installPrompts(dialog: HTMLDialogElement) {
 
   for (const button of buttons) {
     button.addEventListener("click", () => {
-      const isAimed = performance.now() - shownAt >= SETTLE_MS;
-      if (isAimed) answer(button.value as ProjectAccessChoice);
+      if (isAimed(shownAt)) answer(button.value as ProjectAccessChoice);
     });
   }
   dialog.addEventListener("cancel", (event) => {

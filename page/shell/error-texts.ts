@@ -1,10 +1,12 @@
+import { FILE_CHANGED } from "../../common/documents";
+
 const FILE_MISSING_USER_MESSAGE =
   "This file was deleted or moved on disk. Use Save As to keep your changes.";
 const FILE_CHANGED_USER_MESSAGE = "This file changed on disk.";
 const ITEM_UNAVAILABLE = "This item is not available.";
 
 const USER_TEXTS = new Map([
-  ["File changed on disk", FILE_CHANGED_USER_MESSAGE],
+  [FILE_CHANGED, FILE_CHANGED_USER_MESSAGE],
   ["File no longer exists on disk", FILE_MISSING_USER_MESSAGE],
   ["File is larger than 2 MiB", "This file is too large to open."],
   ["Binary or unsupported file", "This file cannot be edited as text."],
