@@ -132,16 +132,17 @@ test("replaces what the model has read, and nothing else", async () => {
   expect(await read("a.txt", { line_start: 1 })).not.toHaveProperty("sha256");
   expect(await write("a.txt", "new")).toMatchObject({ error: expect.stringContaining("changed") });
 
-  const both = await Promise.all(
-    ["first\r\n", "second"].map((text) => write("a.txt", text, sha256)),
-  );
-  expect(both).toMatchObject([
-    { ok: true, path: "a.txt", bytes: 7 },
-    { ok: false, error: "workspace file changed; read it again before writing" },
-  ]);
-  expect(readFileSync(at("app/a.txt"), "utf8")).toBe("first\r\n");
+  const texts = ["first\r\n", "second!"];
+  const both = await Promise.all(texts.map((text) => write("a.txt", text, sha256)));
+  // Whichever is faster: the other one has not seen its text.
+  const winner = both.findIndex(({ ok }) => ok);
+  expect(both[winner]).toMatchObject({ path: "a.txt", bytes: 7 });
+  expect(both[1 - winner]).toEqual({
+    ...{ ok: false, error: "workspace file changed; read it again before writing" },
+  });
+  expect(readFileSync(at("app/a.txt"), "utf8")).toBe(texts[winner]);
   expect(statSync(at("app/a.txt")).mode & 0o777).toBe(0o664);
-  expect((await read("a.txt")).sha256).toBe(both[0].sha256);
+  expect((await read("a.txt")).sha256).toBe(both[winner]?.sha256);
 
   const marked = await read("marked.txt");
   expect(await write("marked.txt", "two", marked.sha256.toUpperCase())).toMatchObject({ ok: true });
