@@ -125,6 +125,14 @@ test("equals plain ripgrep beside large folders of tools and minified files", as
   expect(long?.text).toBe(line.slice(0, 1000));
 });
 
+test("finds a long line of backslashes, wherever its record is cut", async () => {
+  const table = "\\u0300".repeat(5000);
+  const paths = Array.from({ length: 8 }, (_none, shift) => `${"x".repeat(shift + 1)}.min.js`);
+  const root = makeFiles(Object.fromEntries(paths.map((path) => [path, `needle${table}`])));
+  const { hits } = await searcher([root])("needle");
+  expect(places(hits)).toEqual(paths.map((path) => `${path}:1`).sort());
+});
+
 test("a cancelled search says so", async () => {
   const search = searcher([makeFiles({ "a.txt": "x" })]);
   await expect(search("x", {}, AbortSignal.abort())).rejects.toThrow("Cancelled");

@@ -122,7 +122,7 @@ function shortened(record: Buffer): string {
   const lineNumber = /^\d+/.exec(record.toString("latin1", numberStart, numberStart + 20))?.[0];
   if (textEnd < 0 || lineNumber === undefined) return "{}";
   const start = record.toString("utf8", 0, Math.min(textEnd, PARSED_BYTES));
-  // Not within an escape, nor within a character.
-  const whole = start.replace(/(?:\\u?[\da-f]{0,3}|\uFFFD)$/i, "");
+  // Not within an escape. Backslashes in pairs are whole ones.
+  const whole = start.replace(/(?<!\\)((?:\\\\)*)\\(?:u[\da-f]{0,3})?$/i, "$1");
   return `${whole}"},"line_number":${lineNumber}}}`;
 }
