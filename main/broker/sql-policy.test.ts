@@ -18,6 +18,7 @@ test.each([
   "SELECT/* ; */1--1",
   "SELECT LAST_INSERT_ID ( )",
   "SHOW TABLES",
+  "SELECT delimiter FROM t",
   "explain select 1",
 ])("takes %s for one reading statement", (sql) => {
   expect(isSingleReadOnlySql(sql)).toBe(true);
@@ -38,6 +39,7 @@ test.each([
   "SELECT 1 /*!; DROP TABLE t */",
   "SELECT 1 /*M!100000 ; DROP TABLE t */",
   "SELECT 1 \\g DROP TABLE t",
+  "SELECT 1\ndelimiter $\nDROP TABLE t$",
   "SELECT 1\u0000",
   "SELECT 1 INTO\nOUTFILE '/tmp/x'",
   "SELECT 1 INTO @a",

@@ -38,6 +38,8 @@ const SIDE_EFFECTS = [
   /\b(?:GET_LOCK|RELEASE_LOCK)\s*\(/,
   /\bLAST_INSERT_ID\s*\(\s*[^)\s]/,
   /:=/,
+  // The client takes such a line for a command of its own, and statements would end elsewhere.
+  /^[^\S\n]*DELIMITER\b/m,
 ];
 
 /** The only statements that are ever sent to a database. */
