@@ -9,6 +9,8 @@ import { type McpToolList, readToolList, UNKNOWN_TOOLS } from "./tool-list";
 
 /** The first start of a server that `npx` or `uvx` has to install takes its time. */
 const BACKGROUND_MS = 120_000;
+/** One that is ready waits longer: the user reads and thinks before the next message. */
+const KEPT_MS = 30 * 60 * 1000;
 
 interface Start {
   command: string;
@@ -74,6 +76,11 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
       begun.server.stop();
     };
     begun.giveUp = setTimeout(forget, BACKGROUND_MS).unref();
+    void begun.server.ready.then((mode) => {
+      if (mode === "dead" || underWay.get(id) !== begun) return;
+      clearTimeout(begun.giveUp);
+      begun.giveUp = setTimeout(forget, KEPT_MS).unref();
+    });
     void begun.server.ended.then(forget);
   }
 

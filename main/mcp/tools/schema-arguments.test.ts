@@ -6,6 +6,8 @@ const schema = {
   properties: {
     query: { type: "string" },
     include_secrets: { type: "boolean" },
+    "include.logs": { type: "boolean" },
+    "include[]": { enum: ["members", "state"] },
     fields: { type: "array", items: { enum: ["title", "Notes"] } },
     options: { type: "object" },
     filter: { type: "object", properties: { expand: { enum: ["members", "state"] } } },
@@ -23,6 +25,9 @@ test.each<[object, boolean]>([
   [{ include_secrets: "yes" }, true],
   [{ include_secrets: false }, false],
   [{ include_secrets: null }, false],
+  [{ "include.logs": true }, true],
+  [{ "include[]": "members" }, true],
+  [{ "include[]": "state" }, false],
   [{ fields: ["title"] }, false],
   [{ fields: ["title", "notes"] }, true],
   [{ fields: "notes" }, true],

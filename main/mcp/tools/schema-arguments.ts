@@ -4,11 +4,13 @@ import { choosesParts, includesSensitiveThing, isSensitivePart } from "./tool-wo
 const MAX_DEPTH = 6;
 const MAX_ARGUMENTS = 800;
 const MAX_ALTERNATIVES = 12;
+/** Names of arguments may hold dots. */
+const STEP = "\0";
 
 /** One argument that a tool's input schema declares, at any depth. */
 interface SchemaArgument {
   name: string;
-  /** From the top, joined with "."; "[]" stands behind the name of a list that is walked through. */
+  /** From the top, joined with `STEP`; "[]" stands behind the name of a list that is walked through. */
   path: string;
   /** Several types are joined with "|"; empty when there is none. */
   type: string;
@@ -26,7 +28,7 @@ function walkSchema(schema: unknown): SchemaArgument[] {
     const properties = isPlainObject(node.properties) ? node.properties : {};
     for (const [name, value] of Object.entries(properties)) {
       const child = isPlainObject(value) ? value : {};
-      const place = path === "" ? name : `${path}.${name}`;
+      const place = path === "" ? name : path + STEP + name;
       found.push(describeArgument(name, place, child, required.includes(name)));
       visit(child, depth + 1, place);
       if (isPlainObject(child.items)) visit(child.items, depth + 1, `${place}[]`);
@@ -96,7 +98,7 @@ const NAMED_RESOURCE = /\b(?:url|link) (?:of|(?:to|for) (?:the|an?))\b/i;
 /** The arguments decide what the tool does: it runs code, any operation, or fetches any address. */
 export function isGateway(schema: unknown): boolean {
   const top = walkSchema(schema)
-    .filter(({ path }) => !path.includes(".") && !path.endsWith("[]"))
+    .filter(({ path }) => !path.includes(STEP) && !path.endsWith("[]"))
     .map((argument) => ({ ...argument, name: argument.name.toLowerCase() }));
   const selects = top.some(
     ({ name, type, required }) => required && type.includes("string") && SELECTORS.includes(name),
@@ -117,7 +119,7 @@ export function asksForSensitive(schema: unknown, args: Record<string, unknown>)
   return (
     walkSchema(schema).some((argument) => {
       const sensitive = sensitiveArgument(argument);
-      return sensitive !== undefined && isRequested(args, sensitive.path.split("."), sensitive);
+      return sensitive !== undefined && isRequested(args, sensitive.path.split(STEP), sensitive);
     }) || undeclaredMembers(schema, args).some(([name, value]) => looksSensitive(name, value))
   );
 }
@@ -127,12 +129,15 @@ function isRequested(
   [segment = "", ...rest]: readonly string[],
   sensitive: SensitiveArgument,
 ): boolean {
-  const name = segment.replace(/\[\]$/, "");
-  if (!isPlainObject(value) || !Object.hasOwn(value, name)) return false;
-  const member = value[name];
-  if (rest.length === 0) return requests(member, sensitive);
-  const inside = segment.endsWith("[]") && Array.isArray(member) ? member : [member];
-  return inside.some((each) => isRequested(each, rest, sensitive));
+  if (!isPlainObject(value)) return false;
+  // "include[]" may be the argument's own name, too.
+  return [segment, segment.replace(/\[\]$/, "")].some((name) => {
+    if (!Object.hasOwn(value, name)) return false;
+    const member = value[name];
+    if (rest.length === 0) return requests(member, sensitive);
+    const inside = segment.endsWith("[]") && Array.isArray(member) ? member : [member];
+    return inside.some((each) => isRequested(each, rest, sensitive));
+  });
 }
 
 function requests(value: unknown, { values }: SensitiveArgument): boolean {
