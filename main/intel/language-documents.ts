@@ -63,7 +63,9 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     if (document.text === text) return;
     document.text = text;
     const server = ready(document.slot);
-    if (!document.sent || !server) return;
+    if (!server) return;
+    // It was too large before.
+    if (!document.sent) return open(server, document);
     document.version += 1;
     const { version } = document;
     const isTold = tell(server, document, "didChange", {

@@ -101,6 +101,20 @@ test.each([
     .toEqual({ blocks: [{ kind: "plaintext", value: "mended" }] });
 });
 
+test("a document that has become small enough is known to its server again", async () => {
+  const app = openProjects();
+  await app.use("css", installFakeServer(app.folder, "server"));
+  const document = app.open("a.css", "small");
+  await expect.poll(() => app.phase("css")).toBe("active");
+  const position = { ...document, line: 0, character: 0 };
+  app.follower.changed(document, "é".repeat(1024 * 1024));
+  expect(await app.languageFeatures.hover(position)).toBeNull();
+  app.follower.changed(document, "again");
+  await expect
+    .poll(() => app.languageFeatures.hover(position))
+    .toEqual({ blocks: [{ kind: "plaintext", value: "again" }] });
+});
+
 test("a server that answers nothing keeps nobody waiting", async () => {
   const app = openProjects();
   const server = installFakeServer(app.folder, "server", { mute: ["textDocument/hover"] });
