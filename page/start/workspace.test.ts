@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
+import type { Panels } from "./panels";
 import { createWorkspace } from "./workspace";
 
 test("of several edits the newest is told, and no text that nobody would take", () => {
@@ -13,4 +14,22 @@ test("of several edits the newest is told, and no text that nobody would take", 
   noteEdit(edited("a".repeat(DOCUMENT_CHANGE_LIMIT + 1)));
   vi.runAllTimers();
   expect(change.mock.calls).toEqual([[edited("ab")]]);
+});
+
+test("the outline follows an edit that a language server was told of early", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("vantor", {
+    documents: { change: async () => undefined },
+    projects: { noteEditor: () => Promise.reject(new Error()) },
+  });
+  const show = vi.fn();
+  const editor = { activeText: () => "text" } as Panels["editor"];
+  const workspace = createWorkspace({ outline: { show }, editor } as Panels);
+  const document = { rootId: "harbour", relativePath: "a.ts" };
+  workspace.showDocument(document);
+  show.mockClear();
+  workspace.noteEdit({ ...document, text: "text" });
+  await workspace.tellPendingEdit(document);
+  vi.runAllTimers();
+  expect(show).toHaveBeenCalledTimes(1);
 });

@@ -17,6 +17,7 @@ export function createWorkspace(panels: Panels) {
   let projects: readonly ProjectSummary[] = [];
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
+  let outlineTimer: ReturnType<typeof setTimeout> | undefined;
   /** What is still to be told of each document that was edited. */
   const pendingEdits = new Map<
     string,
@@ -98,11 +99,11 @@ export function createWorkspace(panels: Panels) {
     noteEdit(edit: DocumentEdit) {
       const document = documentKey(edit);
       clearTimeout(pendingEdits.get(document)?.timer);
-      const timer = setTimeout(() => {
-        void tellEdit(document);
-        refreshOutline();
-      }, EDIT_DELAY_MS);
+      const timer = setTimeout(() => void tellEdit(document), EDIT_DELAY_MS);
       pendingEdits.set(document, { edit, timer });
+      // On its own: the edit is told earlier when a language server is asked about it.
+      clearTimeout(outlineTimer);
+      outlineTimer = setTimeout(refreshOutline, EDIT_DELAY_MS);
     },
     /** For whoever asks about the document's text: what is pending is told now. */
     tellPendingEdit: (document: ProjectFileRef) => tellEdit(documentKey(document)),
