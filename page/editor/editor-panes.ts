@@ -53,6 +53,7 @@ export function createEditorPanes(input: EditorPanesInput) {
         focused = pane;
       });
     }
+    pane.host.addEventListener("focusin", () => queueMicrotask(() => placeCaret(pane)));
   }
 
   function show(pane: EditorPane, tab: EditorTab) {
@@ -152,6 +153,17 @@ export function createEditorPanes(input: EditorPanesInput) {
       tab.state = withSelectionOf(tab.state, state, changes);
     },
   };
+}
+
+/**
+ * Whoever has clicked in a dialog has taken the browser's caret there, and only the keyboard comes
+ * back by itself. What is typed before the view notices would go to the start of the text.
+ */
+function placeCaret({ view }: EditorPane) {
+  if (!view?.hasFocus) return;
+  const { anchor, head } = view.state.selection.main;
+  const [start, end] = [view.domAtPos(anchor), view.domAtPos(head)];
+  getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
 }
 
 function keepPlace({ view, tab }: EditorPane) {
