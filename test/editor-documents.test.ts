@@ -409,3 +409,31 @@ test("reloading takes neither text nor keyboard from whoever goes on typing", as
   await page.keyboard.type("looked for");
   expect(await page.inputValue("#editor-find-query")).toBe("looked for");
 });
+
+test("the caret is back in its place as soon as the keyboard is", async () => {
+  const { page, openFile, texts } = await openEditorStage({ "a.txt": "one two" });
+  await openFile("a.txt");
+  await page.keyboard.press("End");
+  await page.evaluate(async () => {
+    const text = document.querySelector<HTMLElement>(".cm-content");
+    text?.blur();
+    getSelection()?.selectAllChildren(document.querySelector("#vantor-confirm-cancel") ?? document);
+    text?.focus();
+    await undefined;
+    document.execCommand("insertText", false, "!");
+  });
+  await expect.poll(texts).toEqual(["one two!"]);
+});
+
+test("language servers go by the unsaved text also after its file was read again", async () => {
+  const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a" });
+  await openFile("a.txt");
+  await page.keyboard.type("mine ");
+  for (const text of ["a", "from outside"]) {
+    files["a.txt"] = text;
+    await page.evaluate(() => delete document.body.dataset.told);
+    const change = { rootId: PROJECT, kind: "change", relativePath: "a.txt" } as const;
+    await call("applyFilesystemSync", { changes: [change] });
+    await page.waitForSelector('body[data-told="mine a"]');
+  }
+});

@@ -40,7 +40,7 @@ const MOUNT = `
     onFocus: () => undefined,
     onSaved: () => undefined, onSavedAs: () => undefined,
     onEditorPreference: (patch) => editor.applyEditorSettings(patch),
-    onDocumentEdit: () => undefined,
+    onDocumentEdit: ({ text }) => { document.body.dataset.told = text; },
     beforeLanguageRequest: async () => undefined,
   });
   document.body.dataset.ready = "";

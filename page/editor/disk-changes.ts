@@ -39,6 +39,8 @@ export function createDiskChanges(area: EditorArea) {
     if (opened.revision === tab.session.revision) area.setConflict(tab, undefined);
     else if (hasUnsavedText(tab)) area.setConflict(tab, "changed");
     else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
+    // Language servers were told what has been read.
+    if (hasUnsavedText(tab)) area.tellText(tab);
   }
 
   async function applyChange({ rootId, kind, ...change }: FilesystemChange) {

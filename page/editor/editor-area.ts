@@ -87,17 +87,20 @@ export function createEditorArea(input: EditorAreaInput) {
   let preferences = defaultEditorPreferences;
   let split: EditorSplitState<EditorTab> = initialEditorSplitState();
 
-  function onEdit(tab: EditorTab, change: TypedChange) {
+  function tellText(tab: EditorTab) {
     const document = projectDocument(tab);
     const { current, newline } = tab.session;
-    if (document) {
-      hooks.onDocumentEdit({
-        ...document,
-        get text() {
-          return fileText(current, newline);
-        },
-      });
-    }
+    if (!document) return;
+    hooks.onDocumentEdit({
+      ...document,
+      get text() {
+        return fileText(current, newline);
+      },
+    });
+  }
+
+  function onEdit(tab: EditorTab, change: TypedChange) {
+    tellText(tab);
     input.onTyped(change);
     // Most letters change nothing around the text.
     if (hasUnsavedText(tab) !== tab.unsaved) render();
@@ -157,6 +160,8 @@ export function createEditorArea(input: EditorAreaInput) {
     panes,
     status,
     hooks,
+    /** To whoever follows the text as it stands here. */
+    tellText,
     commandState,
     show,
     render,

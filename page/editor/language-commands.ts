@@ -1,4 +1,5 @@
 import type { ChangeSpec, Text } from "@codemirror/state";
+import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
 import type { DefinitionTarget, TextEdit } from "../../common/language-features";
 import { fileNameOf } from "./document-session";
 import type { EditorArea } from "./editor-area";
@@ -60,7 +61,10 @@ export function createLanguageCommands(
         const { rootId, relativePath } = tab.session.identity;
         const { doc } = view.state;
         await hooks.beforeLanguageRequest({ rootId, relativePath });
-        const edits = (await vantor.lsp.format({ rootId, relativePath }))?.edits ?? [];
+        // The server isn't told of a longer text. In the file, a line break may take two characters.
+        const isTold = doc.length + doc.lines <= DOCUMENT_CHANGE_LIMIT;
+        const answer = isTold ? await vantor.lsp.format({ rootId, relativePath }) : null;
+        const edits = answer?.edits ?? [];
         if (edits.length === 0) {
           status.setFeedback("No format edits (server missing or already formatted).");
           return;
