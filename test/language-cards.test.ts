@@ -36,6 +36,10 @@ async function openCards(first: LanguageSlotStatus) {
         throw new Error("Unknown project");
       },
       "vantor:language-services:stop": () => undefined,
+      "vantor:language-services:save": () => {
+        snapshot.slots = [slot("stopped", { override: "/opt/php" })];
+        return snapshot;
+      },
       "vantor:language-services:answer-consent": () => undefined,
     },
   });
@@ -75,6 +79,10 @@ test("offers what can be done in each state, and keeps a path that is being type
   await page.click('button:text-is("Stop")');
   await expect.poll(title).toBe("PHP — error");
   expect(await page.textContent("#language-status")).toBe("PHP stopped.");
+
+  await page.fill("[data-slot] input", "/opt/php");
+  await page.press("[data-slot] input", "Enter");
+  await expect.poll(title).toBe("PHP — stopped");
 });
 
 test("asks whether a project's own server may run", async () => {

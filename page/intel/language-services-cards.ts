@@ -67,9 +67,12 @@ export function mountLanguageServices(
   const refresh = () =>
     latest(languageServices.status({ projectId: projectId() }), paint).catch(() => undefined);
 
-  async function save(slot: LanguageSlotId, override: string) {
+  async function save(slot: LanguageSlotId, field: HTMLInputElement) {
+    const override = field.value;
     const request = languageServices.save({ projectId: projectId(), slot, override });
     await latest(request, (snapshot) => {
+      // Nothing is lost any more when the card is drawn anew.
+      field.defaultValue = override;
       paint(snapshot);
       tell(`${slotLabel(slot)} override saved.`);
     }).catch(tellFailure);
@@ -93,7 +96,7 @@ export function mountLanguageServices(
       ...{ autocomplete: "off", spellcheck: false, ariaLabel: `${label} override path` },
       ariaInvalid: String(state === "invalid"),
       onkeydown({ key }) {
-        if (key === "Enter") void save(id, override.value);
+        if (key === "Enter") void save(id, override);
       },
     });
     const button = (text: string, onclick: () => unknown) =>
@@ -127,7 +130,7 @@ export function mountLanguageServices(
         el(
           "div",
           { className: "language-actions" },
-          button("Save override", () => save(id, override.value)),
+          button("Save override", () => save(id, override)),
           ...possibleActions(slot).map((action) =>
             button(ACTIONS[action].label, () => run(action, id)),
           ),
