@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import {
@@ -60,8 +61,14 @@ export function pathsAllowed(
   });
 }
 
+/**
+ * One that was renamed or deleted during the turn counts no more: a new file there would bring back
+ * an all but empty folder in its place.
+ */
 function canonicalRoots(roots: readonly string[], style: PathStyle) {
-  return roots.filter(Boolean).map((root) => canonicalExistingOrLexical(root, style));
+  return roots
+    .filter((root) => existsSync(root))
+    .map((root) => canonicalExistingOrLexical(root, style));
 }
 
 /** False for a file that holds secrets, and for one that can't be looked through. */

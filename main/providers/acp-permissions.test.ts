@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test, vi } from "vitest";
@@ -93,6 +93,14 @@ test("a change has to stay within the project, wherever its path leads", async (
   };
   expect(await ask(twoFaced, permission)).toBe("reject-once");
   expect(await ask({ kind: "edit" }, permission)).toBe("reject-once");
+});
+
+test("no file brings back a project that was renamed during the turn", async () => {
+  const { root, permission } = project();
+  const change = { kind: "edit", locations: [{ path: join(root, "new.ts") }] };
+  expect(await ask(change, permission)).toBe("allow_once");
+  renameSync(root, `${root}-renamed`);
+  expect(await ask(change, permission)).toBe("reject-once");
 });
 
 test("outside Execute an agent only reads", async () => {
