@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { createSerialQueue } from "../base/serial-queue";
 import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
 
@@ -31,13 +32,16 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
   const state = { seen: "", isAtRest: false };
   let timer: NodeJS.Timeout | undefined;
 
+  // A look that began before the window was put elsewhere would set it back afterwards.
+  const inTurn = createSerialQueue();
+
   const read = () => browser.send("Browser.getWindowForTarget", { targetId });
   async function set(bounds: Protocol.Browser.Bounds) {
     const { windowId } = await read();
     await browser.send("Browser.setWindowBounds", { windowId, bounds });
   }
 
-  async function look() {
+  async function lookNow() {
     const { bounds } = await read();
     const { width = 0, height = 0, left = 0, top = 0, windowState } = bounds;
     if (timer === undefined || windowState === "minimized") return;
@@ -55,6 +59,8 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     }
   }
 
+  const look = () => inTurn(lookNow);
+
   /** Bounds alone would only end its being maximised. The system takes a moment for it. */
   async function makeNormal() {
     for (let tries = 0; tries < 20; tries += 1) {
@@ -65,6 +71,22 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     }
   }
 
+  async function putNow({ width, height, x, y }: Parameters<WindowPlace["put"]>[0]) {
+    const { bounds } = await read();
+    const wanted = {
+      width: Math.round(width),
+      height: Math.round(height),
+      ...(x !== undefined && y !== undefined && { left: Math.round(x), top: Math.round(y) }),
+    };
+    const isThere = Object.entries(wanted).every(
+      ([side, length]) => bounds[side as keyof typeof wanted] === length,
+    );
+    // The browser itself remembers a maximised window and opens it so: that one is left alone.
+    if (isThere) return;
+    await makeNormal();
+    await set(wanted);
+  }
+
   return {
     async watch() {
       const { bounds } = await read();
@@ -72,21 +94,7 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
       timer = setInterval(() => void look().catch(() => undefined), INTERVAL_MS);
       timer.unref();
     },
-    async put({ width, height, x, y }) {
-      const { bounds } = await read();
-      const wanted = {
-        width: Math.round(width),
-        height: Math.round(height),
-        ...(x !== undefined && y !== undefined && { left: Math.round(x), top: Math.round(y) }),
-      };
-      const isThere = Object.entries(wanted).every(
-        ([side, length]) => bounds[side as keyof typeof wanted] === length,
-      );
-      // The browser itself remembers a maximised window and opens it so: that one is left alone.
-      if (isThere) return;
-      await makeNormal();
-      await set(wanted);
-    },
+    put: (place) => inTurn(() => putNow(place)),
     async bounds() {
       const { width = 0, height = 0, left = 0, top = 0 } = (await read()).bounds;
       return { width, height, x: left, y: top };
