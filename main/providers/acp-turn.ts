@@ -1,4 +1,3 @@
-import { simpleFailurePhase } from "../../common/failure-phase";
 import type { McpServerSpec, ProviderTurn } from "../agent/provider-adapter";
 import {
   type ApprovalTitles,
@@ -42,11 +41,4 @@ export function toolsForAgent(turn: ProviderTurn, isIsolated: boolean): AgentToo
       ({ name }) => isVantorServerName(name) && name.startsWith("vantor-external"),
     ),
   };
-}
-
-/** Ends a turn with a text for the user. */
-export function failTurn({ onActivity, onText }: ProviderTurn, message: string): "failed" {
-  onActivity({ op: "finish", phase: simpleFailurePhase(message) });
-  onText(message);
-  return "failed";
 }

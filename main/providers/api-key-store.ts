@@ -1,3 +1,4 @@
+import { hasExactKeys, isString } from "../../common/checks";
 import type { Keyring } from "../security/keyring";
 
 export type KeyringPart = Pick<
@@ -11,6 +12,13 @@ export interface ApiKeyPlace {
   description: string;
   isKey(text: string): boolean;
 }
+
+/** What the user is told where no key can be kept or checked. */
+export const KEY_NOTICES = {
+  required: "API key required.",
+  locked: "Unlock the vault in Security before connecting an API key.",
+  absent: "Create and unlock the vault in Security before connecting an API key.",
+};
 
 export type ApiKeyStore = ReturnType<typeof createApiKeyStore>;
 
@@ -40,6 +48,12 @@ export function createApiKeyStore(keyring: KeyringPart, { name, description, isK
   return {
     copy,
     use,
+    /** The key in `{ key }`, if it looks like one. */
+    keyIn(payload: unknown): string | undefined {
+      const given = hasExactKeys(payload, ["key"]) ? payload.key : undefined;
+      const key = isString(given) ? given.trim() : "";
+      return isKey(key) ? key : undefined;
+    },
     /** The end of the key, by which its owner knows it. */
     lastSigns(): string | undefined {
       const key = copy();

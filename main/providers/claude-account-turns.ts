@@ -6,7 +6,7 @@ import {
 } from "../../common/model-choices";
 import type { ProviderTurn } from "../agent/provider-adapter";
 import { type AcpLane, createAcpLanes } from "./acp-lanes";
-import { failTurn, toolsForAgent } from "./acp-turn";
+import { toolsForAgent } from "./acp-turn";
 import { adapterEnvironment, homeOf } from "./claude-account-cli";
 import {
   type AdapterPlace,
@@ -15,6 +15,7 @@ import {
   openClaudeAcpProcess,
 } from "./claude-adapter";
 import { withEarlierTurns } from "./earlier-turns";
+import { failTurn } from "./turn-failure";
 
 /** What the default model's use is counted under. */
 const CLAUDE_PRINT_MODEL = "claude-sonnet-4-6";

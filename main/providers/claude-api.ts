@@ -1,25 +1,21 @@
-import { hasExactKeys, isString } from "../../common/checks";
 import type { TurnOutcome } from "../../common/conversations";
-import { simpleFailurePhase } from "../../common/failure-phase";
 import { type ClaudeApiConnection, KEY_SAVED } from "../../common/provider-snapshots";
 import type { ProviderTurn, SeedTurn } from "../agent/provider-adapter";
-import { createApiKeyStore, type KeyringPart } from "./api-key-store";
+import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "./api-key-store";
 import { safeReplyLines } from "./claude-api-message";
 import { type ClaudeApiModel, listModels } from "./claude-api-models";
 import { ClaudeApiFailure } from "./claude-api-request";
 import { runClaudeApiTurn } from "./claude-api-turn";
+import { failTurn } from "./turn-failure";
 
 const HISTORY_LIMIT = 12;
 const KEPT_TURNS = 48;
 
-const LOCKED = "Unlock the vault in Security before connecting an API key.";
-const ABSENT = "Create and unlock the vault in Security before connecting an API key.";
 const LIST_FAILED = "Claude model list failed.";
 const TURN_FAILED = "Claude chat request failed.";
 const CUT_OFF = "The reply was cut off: it reached the model's length limit.";
 
-const isKey = (text: unknown): text is string =>
-  isString(text) && /^[^\s\p{Cc}]{8,500}$/u.test(text);
+const isKey = (text: string) => /^[^\s\p{Cc}]{8,500}$/u.test(text);
 
 export interface ClaudeApiInput {
   keyring: KeyringPart;
@@ -98,9 +94,8 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
   }
 
   async function connect(payload: unknown): Promise<ClaudeApiConnection> {
-    const given = hasExactKeys(payload, ["key"]) ? payload.key : undefined;
-    const key = isString(given) ? given.trim() : undefined;
-    if (!isKey(key)) return show({ notice: "API key required." });
+    const key = store.keyIn(payload);
+    if (key === undefined) return show({ notice: KEY_NOTICES.required });
     checking?.abort();
     const attempt = new AbortController();
     const { signal } = attempt;
@@ -108,9 +103,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     const hindrance = await store.hindrance();
     // Another key has come, or none is wanted any longer.
     if (signal.aborted) return view();
-    if (hindrance) {
-      return show({ pending: false, notice: hindrance === "absent" ? ABSENT : LOCKED });
-    }
+    if (hindrance) return show({ pending: false, notice: KEY_NOTICES[hindrance] });
     show({ pending: true, notice: "" });
     let models: ClaudeApiModel[];
     try {
@@ -121,7 +114,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     try {
       await store.save(key);
     } catch {
-      return show({ pending: false, notice: LOCKED });
+      return show({ pending: false, notice: KEY_NOTICES.locked });
     }
     return show({ pending: false, models });
   }
@@ -140,11 +133,11 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
       const outcome = await store.use((key) => answer(turn, key, signal));
       if (outcome) return outcome;
       throw new ClaudeApiFailure(
-        keyring.isUnlocked() ? "Claude API key is not configured." : LOCKED,
+        keyring.isUnlocked() ? "Claude API key is not configured." : KEY_NOTICES.locked,
       );
     } catch (error) {
       if (signal.aborted) return "cancelled";
-      return fail(turn, error instanceof ClaudeApiFailure ? error.message : TURN_FAILED);
+      return failTurn(turn, error instanceof ClaudeApiFailure ? error.message : TURN_FAILED);
     } finally {
       if (running.get(conversationId) === own) running.delete(conversationId);
     }
@@ -176,7 +169,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     histories.set(turn.conversationId, [...history, ...said].slice(-KEPT_TURNS));
     for (const line of lines) turn.onText(line);
     turn.onUsage({ ...usage, modelId: model });
-    return reply.isCutOff ? fail(turn, CUT_OFF) : "completed";
+    return reply.isCutOff ? failTurn(turn, CUT_OFF) : "completed";
   }
 
   return {
@@ -222,10 +215,4 @@ function spokenTurns(turns: readonly SeedTurn[]): readonly SeedTurn[] {
 
 function textOf(error: unknown): string {
   return error instanceof ClaudeApiFailure ? error.message : LIST_FAILED;
-}
-
-function fail(turn: ProviderTurn, text: string): TurnOutcome {
-  turn.onActivity({ op: "finish", phase: simpleFailurePhase(text) });
-  turn.onText(text);
-  return "failed";
 }

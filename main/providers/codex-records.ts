@@ -38,12 +38,6 @@ function clip(value: unknown, length: number): string {
   return typeof value === "string" ? withoutControls(value).trim().slice(0, length) : "";
 }
 
-/** The account in one line, for the user. */
-export function accountDetail({ signedIn, type, email, plan }: CodexAccount): string {
-  if (signedIn) return `${email || "ChatGPT"}${plan && ` (${plan})`}`;
-  return type === "apiKey" ? API_KEY_NOT_ENOUGH : "Not connected";
-}
-
 export const API_KEY_NOT_ENOUGH = "API key present — Sign in with ChatGPT required";
 
 /** Where the user signs in. With a code, it is typed in there. */

@@ -1,18 +1,15 @@
-import { hasExactKeys } from "../../common/checks";
 import type { TurnOutcome } from "../../common/conversations";
-import { simpleFailurePhase } from "../../common/failure-phase";
 import type { OpenAiApiConnection } from "../../common/provider-snapshots";
 import type { ProviderTurn } from "../agent/provider-adapter";
-import { createApiKeyStore, type KeyringPart } from "./api-key-store";
+import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "./api-key-store";
 import { type ChatGptSessionInput, createChatGptSession } from "./chatgpt-session";
 import { findChatModel, MODEL_LIST_FAILURES } from "./openai-api-models";
+import { failTurn } from "./turn-failure";
 
 const NOTICES = {
   ...MODEL_LIST_FAILURES,
   none: "",
-  keyRequired: "API key required.",
-  locked: "Unlock the vault in Security before connecting an API key.",
-  absent: "Create and unlock the vault in Security before connecting an API key.",
+  ...KEY_NOTICES,
 };
 type Notice = keyof typeof NOTICES;
 
@@ -21,8 +18,7 @@ const ERRORS: readonly Notice[] = ["unreachable", "keyRejected", "rejected", "in
 const NOT_CONNECTED = "Connect OpenAI API in Settings.";
 const TURN_FAILED = "OpenAI API request failed.";
 
-const isApiKey = (text: unknown): text is string =>
-  typeof text === "string" && /^sk-[\w-]{16,296}$/.test(text);
+const isApiKey = (text: string) => /^sk-[\w-]{16,296}$/.test(text);
 
 export interface OpenAiApiInput
   extends Pick<ChatGptSessionInput, "userDataRoot" | "codexPath" | "approveUnnamedChange"> {
@@ -72,9 +68,8 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
   }
 
   async function connect(payload: unknown): Promise<OpenAiApiConnection> {
-    const given = hasExactKeys(payload, ["key"]) ? payload.key : undefined;
-    const key = typeof given === "string" ? given.trim() : undefined;
-    if (!isApiKey(key)) return show({ notice: "keyRequired" });
+    const key = store.keyIn(payload);
+    if (key === undefined) return show({ notice: "required" });
     checking?.abort();
     const check = new AbortController();
     checking = check;
@@ -110,12 +105,12 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     if (modelId === undefined) {
       const found = await store.use((key) => findChatModel(key, turn.signal));
       if (turn.signal.aborted) return "cancelled";
-      if (!found) return fail(turn, NOT_CONNECTED);
-      if ("failure" in found) return fail(turn, NOTICES[found.failure]);
+      if (!found) return failTurn(turn, NOT_CONNECTED);
+      if ("failure" in found) return failTurn(turn, NOTICES[found.failure]);
       modelId = found.model;
-    } else if (store.lastSigns() === undefined) return fail(turn, NOT_CONNECTED);
+    } else if (store.lastSigns() === undefined) return failTurn(turn, NOT_CONNECTED);
     const outcome = await agent.sendTurn(turn);
-    return outcome === "failed" ? fail(turn, TURN_FAILED) : outcome;
+    return outcome === "failed" ? failTurn(turn, TURN_FAILED) : outcome;
   }
 
   return {
@@ -133,10 +128,4 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     release: agent.release,
     stop: agent.stop,
   };
-}
-
-function fail(turn: ProviderTurn, text: string): TurnOutcome {
-  turn.onActivity({ op: "finish", phase: simpleFailurePhase(text) });
-  turn.onText(text);
-  return "failed";
 }
