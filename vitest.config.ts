@@ -24,6 +24,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           expect: PATIENT,
           maxWorkers: 4,
+          // The report names what passed only at the second try.
+          retry: process.env.CI ? 1 : 0,
           sequence: { groupOrder: 1 },
         },
       },

@@ -72,7 +72,7 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   expect(await page.locator(".agent-turn").count()).toBe(4);
 
   await page.click("#agent-view-jobs");
-  expect(await page.locator(".job-card").allInnerTexts()).toHaveLength(4);
+  await expect.poll(() => page.locator(".job-card").count()).toBe(4);
   await page.click("#agent-view-chat");
   await first.app.stop();
 
