@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { SearchHit, SearchRequest } from "../../common/search";
@@ -131,6 +131,27 @@ test("finds a long line of backslashes, wherever its record is cut", async () =>
   const root = makeFiles(Object.fromEntries(paths.map((path) => [path, `needle${table}`])));
   const { hits } = await searcher([root])("needle");
   expect(places(hits)).toEqual(paths.map((path) => `${path}:1`).sort());
+});
+
+test("ripgrep prints little of minified files, however often they match", async () => {
+  const minified = `${"a".repeat(2_000_000)}\n`;
+  const root = makeFiles({ "one.min.js": minified, "two.min.js": minified, "a.txt": "a" });
+  const tools = makeFiles({});
+  const ripgrep = execFileSync("sh", ["-c", "command -v rg"], { encoding: "utf8" }).trim();
+  const script = `#!/bin/sh\n"${ripgrep}" "$@" | tee "$0.printed"\n`;
+  writeFileSync(join(tools, "rg"), script, { mode: 0o755 });
+  const search = searcher([root], { PATH: `${tools}:${process.env.PATH}` });
+  expect(places((await search("a")).hits)).toEqual(["a.txt:1", "one.min.js:1", "two.min.js:1"]);
+  expect(statSync(join(tools, "rg.printed")).size).toBeLessThan(20_000);
+});
+
+test("reads ripgrep's notices and odd names apart from the hits", async () => {
+  const text = `${"x\n".repeat(100_000)}needle\n${"x\n".repeat(100_000)}`;
+  const names = ["a.dat", "b\nc.txt", "d:7:e.txt"];
+  const root = makeFiles(Object.fromEntries(names.map((name) => [name, `${text}\0`])));
+  expect(places((await searcher([root])("needle")).hits)).toEqual(
+    names.map((name) => `${name}:100001`),
+  );
 });
 
 test("a cancelled search says so", async () => {

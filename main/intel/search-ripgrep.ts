@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
 import type { SearchHit } from "../../common/search";
 import { TOOL_FOLDERS } from "../projects/tool-folders";
@@ -8,14 +9,20 @@ import {
   type TextQuery,
 } from "./search-limits";
 
-/** Longer records belong to lines of minified files, of which only the beginning is read. */
-const PARSED_BYTES = 16 * 1024;
+/** No character takes more bytes for each of its UTF-16 units, so this much holds what is shown. */
+const SHOWN_BYTES = 3 * SEARCH_TEXT_CAP;
 
-/** Later globs count before earlier ones, so that nothing brings back a folder that is left out. */
+/**
+ * Asks for plain lines, each with no more than its beginning: a record in JSON lists every match,
+ * which for one letter in a minified file of 2 MB takes 100 MB and seconds. Later globs count before
+ * earlier ones, so that nothing brings back a folder that is left out.
+ */
 export function searchArgs(query: TextQuery): string[] {
   const { include, exclude } = query;
   return [
-    ...["--no-config", "--json", "--max-filesize", "2M"],
+    ...["--no-config", "--no-messages", "--color", "never", "--no-heading", "--with-filename"],
+    ...["--line-number", "--null", "--path-separator", "/", "--max-filesize", "2M"],
+    ...["--max-columns", String(SHOWN_BYTES), "--max-columns-preview"],
     ...(query.matchCase ? [] : ["-i"]),
     ...(query.wholeWord ? ["-w"] : []),
     ...(query.regex ? [] : ["-F"]),
@@ -43,31 +50,33 @@ export async function searchWithRipgrep(
   if (signal.aborted) throw new Error("Cancelled");
   const hits: SearchHit[] = [];
   let truncated = false;
-  let isFinished = false;
+  let hasComplained = false;
   const child = spawnInGroup(file, searchArgs(query), {
-    ...{ cwd: root, env, stdio: ["ignore", "pipe", "ignore"] },
+    ...{ cwd: root, env, stdio: ["ignore", "pipe", "pipe"] },
   });
   const stop = () => endProcessGroup(child);
   signal.addEventListener("abort", stop);
 
-  function readRecord(record: Buffer) {
+  function readRecord(path: Buffer, line: Buffer) {
     if (truncated) return;
-    const hit = parseMatch(record);
+    const hit = parseHit(path, line);
     if (hit && hits.length === room) {
       truncated = true;
       stop();
     } else if (hit) hits.push({ projectId, ...hit });
-    else if (record.includes('"type":"summary"')) isFinished = true;
   }
 
   child.stdout?.on("data", createRecordReader(readRecord));
+  child.stderr?.on("data", () => {
+    hasComplained = true;
+  });
   try {
     const { code } = await processEnd(child).catch(() => {
       throw new Error("Tool failed");
     });
     if (signal.aborted) throw new Error("Cancelled");
-    // It also ends with a failure when it could not read some folder, but then it sums up.
-    const isWhole = truncated || isFinished || code === 0 || code === 1;
+    // It ends with 2 when it could not read some folder, too, but then it has nothing to say.
+    const isWhole = truncated || code === 0 || code === 1 || (code === 2 && !hasComplained);
     if (!isWhole) throw new Error("Search failed");
     return { hits, truncated };
   } finally {
@@ -75,54 +84,39 @@ export async function searchWithRipgrep(
   }
 }
 
-/** Cuts at line feeds, without looking twice at what has come. */
-function createRecordReader(onRecord: (record: Buffer) => void) {
+/** Cuts `<path>\0<line number>:<line>\n`, without looking twice at what has come. */
+function createRecordReader(onRecord: (path: Buffer, line: Buffer) => void) {
   let begun: Buffer[] = [];
+  let path: Buffer | undefined;
   return (piece: Buffer) => {
     let start = 0;
-    for (let end = piece.indexOf(10); end >= 0; end = piece.indexOf(10, start)) {
-      const rest = piece.subarray(start, end);
-      onRecord(begun.length > 0 ? Buffer.concat([...begun, rest]) : rest);
+    for (;;) {
+      const end = piece.indexOf(path ? "\n" : "\0", start);
+      if (end < 0) break;
+      const part = Buffer.concat([...begun, piece.subarray(start, end)]);
       begun = [];
       start = end + 1;
+      if (path) onRecord(path, part);
+      path = path ? undefined : part;
     }
     if (start < piece.length) begun.push(piece.subarray(start));
   };
 }
 
-const MATCH_START = '{"type":"match"';
-/** Within a text the quotation marks have a backslash before them. */
-const TEXT_END = '"},"line_number":';
-
-interface MatchRecord {
-  data?: {
-    path?: { text?: string };
-    lines?: { text?: string };
-    line_number?: number | null;
+/** Nothing for paths and lines that are no text. */
+function parseHit(path: Buffer, record: Buffer): Omit<SearchHit, "projectId"> | undefined {
+  if (!isUtf8(path) || !isUtf8(record)) return undefined;
+  const textStart = record.indexOf(":") + 1;
+  const line = Number.parseInt(record.toString("latin1", 0, textStart), 10);
+  const text = record.toString("utf8", textStart, textStart + SHOWN_BYTES + 1);
+  return {
+    // A notice about the binary file before it may stand in front, on a line of its own.
+    path:
+      path
+        .toString()
+        .split(/(?:^|\n)\.\//)
+        .at(-1) ?? "",
+    line,
+    text: text.replace(/\r$/, "").slice(0, SEARCH_TEXT_CAP),
   };
-}
-
-/** Nothing for other records, and for paths and lines that are no text. */
-function parseMatch(record: Buffer): Omit<SearchHit, "projectId"> | undefined {
-  if (record.toString("latin1", 0, MATCH_START.length) !== MATCH_START) return undefined;
-  const json = record.length > PARSED_BYTES ? shortened(record) : record.toString();
-  const { path, lines, line_number: line } = (JSON.parse(json) as MatchRecord).data ?? {};
-  if (path?.text === undefined || lines?.text === undefined || !line) return undefined;
-  if (lines.text.includes("\0")) return undefined;
-  const text = lines.text.replace(/\r?\n$/, "").slice(0, SEARCH_TEXT_CAP);
-  return { path: path.text.replace(/^\.[/\\]/, "").replaceAll("\\", slashOrSame()), line, text };
-}
-
-const slashOrSame = () => (process.platform === "win32" ? "/" : "\\");
-
-/** The same record with no more of its line than is shown, and without the places of the matches. */
-function shortened(record: Buffer): string {
-  const textEnd = record.indexOf(TEXT_END);
-  const numberStart = textEnd + TEXT_END.length;
-  const lineNumber = /^\d+/.exec(record.toString("latin1", numberStart, numberStart + 20))?.[0];
-  if (textEnd < 0 || lineNumber === undefined) return "{}";
-  const start = record.toString("utf8", 0, Math.min(textEnd, PARSED_BYTES));
-  // Not within an escape. Backslashes in pairs are whole ones.
-  const whole = start.replace(/(?<!\\)((?:\\\\)*)\\(?:u[\da-f]{0,3})?$/i, "$1");
-  return `${whole}"},"line_number":${lineNumber}}}`;
 }
