@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPtyAdapter, type PtyHandle, type PtyLaunch } from "./pseudo-terminal";
 
@@ -65,13 +66,21 @@ test("closing ends also what does not mind a closed terminal", async () => {
   await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow(), 15_000);
 });
 
-test("closing a terminal whose program has ended signals nobody", async () => {
+test("resizing and closing a terminal whose program has ended does nothing", async () => {
   const terminal = adapter.open({ ...launch, args: ["-c", "exit"] });
   await new Promise<unknown>((resolve) => terminal.onExit(resolve));
   const kill = vi.spyOn(process, "kill");
   onTestFinished(() => kill.mockRestore());
+  terminal.resize(100, 40);
   terminal.close();
   expect(kill).not.toHaveBeenCalled();
+});
+
+test("nobody who starts after a terminal can use it", async () => {
+  const terminal = adapter.open(launch);
+  const script = "cd /dev/fd; for each in *; do test -t $each && echo $each; done; true";
+  expect(execFileSync("sh", ["-c", script], { encoding: "utf8", stdio: "pipe" })).toBe("");
+  terminal.close();
 });
 
 /** What a terminal tells until its program has ended. */

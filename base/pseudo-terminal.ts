@@ -5,6 +5,7 @@ import { isAbsolute } from "node:path";
 import type { ReadStream } from "node:tty";
 import type { IPty } from "@lydell/node-pty";
 import { resolveExecutableName } from "./executables";
+import { lazy } from "./lazy";
 import { endProcessGroup, guardGroup } from "./process-group";
 
 export interface PtyLaunch {
@@ -49,26 +50,21 @@ const LONGEST_PIECE = 10_000;
 const PIECES = new RegExp(`[^]{1,${LONGEST_PIECE}}`, "gu");
 /** More than the system keeps of a terminal's output. */
 const MAX_REST_BYTES = 256 * 1024;
+/** The same on Linux and macOS. */
+const F_SETFD = 2;
+const FD_CLOEXEC = 1;
 
 /** Starts programs, shells above all, in terminals of their own. */
 export function createPtyAdapter(platform: NodeJS.Platform = process.platform): PtyAdapter {
-  // Compiled, and only of use once somebody opens a terminal.
-  const load = createRequire(import.meta.url);
-  const { spawn } = load("@lydell/node-pty") as NodePty;
-  if (platform !== "win32") {
-    try {
-      // macOS starts programs through it, and unpacking may have taken the right to run it.
-      chmodSync(load.resolve(`@lydell/node-pty-${platform}-${process.arch}/spawn-helper`), 0o755);
-    } catch {
-      // Other systems do without.
-    }
-  }
+  const requireNative = lazy(() => loadNative(platform));
 
   return {
     open({ file, args, ...options }) {
       requireStartable(file, options, platform);
+      const { spawn, keepFromChildren } = requireNative();
       const terminal = spawn(file, args, { ...options, name: "xterm-256color" });
       if (platform !== "win32") {
+        keepFromChildren((terminal as UnixPty).fd);
         readToTheEnd(terminal as UnixPty);
         guardGroup(terminal.pid, terminal.onExit);
       }
@@ -76,7 +72,10 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
       return {
         pid: terminal.pid,
         write: (data) => terminal.write(data),
-        resize: (cols, rows) => terminal.resize(cols, rows),
+        resize(cols, rows) {
+          // Nor may its descriptor be its own any more.
+          if (!output.hasEnded()) terminal.resize(cols, rows);
+        },
         ...{ pause: output.pause, resume: output.resume },
         close() {
           // Its number may be somebody else's by now.
@@ -89,6 +88,30 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
         onExit: (listener) => void output.events.on("exit", listener),
       };
     },
+  };
+}
+
+/** Compiled code, which takes a moment to load. */
+function loadNative(platform: NodeJS.Platform) {
+  const load = createRequire(import.meta.url);
+  const { spawn } = load("@lydell/node-pty") as NodePty;
+  if (platform === "win32") return { spawn, keepFromChildren: () => undefined };
+  try {
+    // macOS starts programs through it, and unpacking may have taken the right to run it.
+    chmodSync(load.resolve(`@lydell/node-pty-${platform}-${process.arch}/spawn-helper`), 0o755);
+  } catch {
+    // Other systems do without.
+  }
+  const fcntl = (load("koffi") as typeof import("koffi"))
+    .load(null)
+    .func("int fcntl(int, int, ...)");
+  return {
+    spawn,
+    /**
+     * The package leaves a terminal open to whatever starts after it: agents could read along and
+     * type, and the terminal would outlive Vantor.
+     */
+    keepFromChildren: (fd: number) => void fcntl(fd, F_SETFD, "int", FD_CLOEXEC),
   };
 }
 
