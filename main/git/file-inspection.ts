@@ -7,7 +7,7 @@ import { atPinnedPath } from "../projects/pinned-folder";
 import { readPlainFile } from "../projects/plain-file";
 import { toSafeguardFinding } from "../security/folder-scan";
 import { classifyFileFindings } from "../security/secret-detectors";
-import { listedPaths, type Repository } from "./repository";
+import { listedPaths, type Repository, SUBMODULE_MODE } from "./repository";
 
 /** Of one file, and of a listing; larger ones can't be checked. */
 export const INSPECTED_FILE_BYTES = 8 * 1024 * 1024;
@@ -19,6 +19,7 @@ const MAX_CANDIDATES = 1000;
 export type Inspection =
   | { kind: "file"; body?: Buffer }
   | { kind: "missing" }
+  | { kind: "folder" }
   /** Not to be staged: a link, something that is no file, one that can't be checked. */
   | { kind: "unsafe" };
 
@@ -44,6 +45,7 @@ export async function inspectFile(
   try {
     return await atPinnedPath(join(root, relativePath), async (path) => {
       const stats = await lstat(path);
+      if (stats.isDirectory()) return { kind: "folder" };
       if (!stats.isFile()) return { kind: "unsafe" };
       if (!withBody) return { kind: "file" };
       const body = await readPlainFile(path, INSPECTED_FILE_BYTES);
@@ -57,14 +59,16 @@ export async function inspectFile(
 
 /** Those of the paths that are not to be staged as they are, one by one. */
 export async function* heldBack(
-  root: string,
+  repository: Repository,
   paths: readonly string[],
   safeguardEnabled: boolean,
 ): AsyncGenerator<HeldBack> {
   let total = 0;
   for (const path of paths) {
-    const file = await inspectFile(root, path, safeguardEnabled);
-    if (file.kind === "unsafe") yield { path, reason: "unsafe-path" };
+    const file = await inspectFile(repository.root, path, safeguardEnabled);
+    const isUnsafe =
+      file.kind === "folder" ? !(await isSubmodule(repository, path)) : file.kind === "unsafe";
+    if (isUnsafe) yield { path, reason: "unsafe-path" };
     // One that is gone is staged as deleted.
     if (file.kind !== "file" || !file.body) continue;
     total += file.body.length;
@@ -74,6 +78,14 @@ export async function* heldBack(
       if (flagged) yield { path, reason: "secret-safeguard", flagged };
     }
   }
+}
+
+/** Only the commit that it stands at is staged. */
+async function isSubmodule(repository: Repository, path: string): Promise<boolean> {
+  const args = ["ls-files", "-s", "-z", "--", path];
+  const [entry = ""] =
+    listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES })) ?? [];
+  return entry.startsWith(`${SUBMODULE_MODE} `);
 }
 
 /**
@@ -88,7 +100,7 @@ export async function findUnstageable(
   const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", requested];
   const candidates = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
   if (!candidates || candidates.length > MAX_CANDIDATES) return requested;
-  for await (const { path } of heldBack(repository.root, candidates, safeguardEnabled)) return path;
+  for await (const { path } of heldBack(repository, candidates, safeguardEnabled)) return path;
   return undefined;
 }
 

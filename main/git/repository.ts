@@ -12,11 +12,16 @@ const PROBE_BYTES = 64 * 1024;
 /** A file may be called "[id].tsx" or ":!x", which git would take for a pattern. */
 export const LITERAL_PATHS = "--literal-pathspecs";
 
+/** Of an entry in the index that names another repository's commit. */
+export const SUBMODULE_MODE = "160000";
+
 interface RunOptions {
   maxBytes: number;
   input?: Buffer;
   /** Beside the search path and the home folder. */
   env?: NodeJS.ProcessEnv;
+  /** In place of the request's own. */
+  signal?: AbortSignal;
 }
 
 /** A project whose folder is the top of a working tree. */
@@ -79,6 +84,16 @@ export async function openRepository(
         env: { ...READ_ONLY, ...options.env },
       }),
     change: run,
+  };
+}
+
+/** For taking something back, which a cancelled request must not leave undone. */
+export function uncancelled({ root, read, change }: Repository): Repository {
+  const { signal } = new AbortController();
+  return {
+    root,
+    read: (args, options) => read(args, { ...options, signal }),
+    change: (args, options) => change(args, { ...options, signal }),
   };
 }
 

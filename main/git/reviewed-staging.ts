@@ -14,7 +14,7 @@ import {
 } from "./file-inspection";
 import { type ChangeGuard, type GitCaller, type GitChangeInput, refuse } from "./guarded-change";
 import { changeIndex, changeIndexInChunks } from "./index-changes";
-import { jailGitPath, projectFolder, type Repository } from "./repository";
+import { jailGitPath, projectFolder, type Repository, uncancelled } from "./repository";
 import { readBlobs, stagedBlobs } from "./staged-blobs";
 import type { StagingReviews } from "./staging-reviews";
 
@@ -58,14 +58,17 @@ export function createReviewedStaging(
       const { done, failed } = await changeIndexInChunks(repository, "stage", [...keys.keys()]);
       skipped.push(...failed.map((path) => ({ path, reason: "git-failed" as const })));
       const staged: string[] = [];
-      for (const path of done) {
+      // Also those of a run that was stopped: it may have been done by then.
+      for (const path of keys.keys()) {
+        const isDone = done.includes(path);
         const file = await readAgain(root, path);
-        if (file && file !== "unsafe" && hashOf(file) === reviewed.get(path)) staged.push(path);
-        else {
-          // It changed while git read it: what is staged may be something that nobody has seen.
-          skipped.push({ path, reason: "changed-since-review" });
-          await changeIndex(repository, "unstage", [path]);
+        if (file && file !== "unsafe" && hashOf(file) === reviewed.get(path)) {
+          if (isDone) staged.push(path);
+          continue;
         }
+        // It changed while git read it: what is staged may be something that nobody has seen.
+        if (isDone) skipped.push({ path, reason: "changed-since-review" });
+        await changeIndex(uncancelled(repository), "unstage", [path]);
       }
 
       authorizations.record(scope, await unchangedBlobs(repository, staged, keys));
@@ -106,8 +109,8 @@ async function readAgain(root: string, path: string): Promise<Buffer | "unsafe" 
     () => false,
   );
   const file = isJailed ? await inspectFile(root, path, true) : { kind: "unsafe" as const };
-  if (file.kind === "unsafe") return "unsafe";
-  return file.kind === "file" ? file.body : undefined;
+  if (file.kind === "missing") return undefined;
+  return file.kind === "file" && file.body ? file.body : "unsafe";
 }
 
 async function scanAgain(root: string, paths: readonly string[]): Promise<FlaggedFile[]> {

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { INSPECTED_FILE_BYTES, PATH_LIST_BYTES } from "./file-inspection";
-import { isComplete, listedPaths, type Repository } from "./repository";
+import { isComplete, listedPaths, type Repository, SUBMODULE_MODE } from "./repository";
 
 /** Room for the names of some ten thousand files, each with its ids. */
 const STAGED_LIST_BYTES = 8 * 1024 * 1024;
@@ -8,8 +8,6 @@ const STAGED_LIST_BYTES = 8 * 1024 * 1024;
 const BATCH_BYTES = 8 * 1024 * 1024;
 /** The line before each content. */
 const HEADER_BYTES = 128;
-
-const SUBMODULE_MODE = "160000";
 
 export interface StagedBlob {
   path: string;

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { GitIndexMutation } from "../../common/git-actions";
@@ -75,6 +75,26 @@ test("stages deletions and renames, leaves conflicts, and takes all of it back",
   expect(await mutate("unstage-all")).toMatchObject({ message: "Unstaged 3 changes." });
   const status = project.git("status", "--porcelain").trimEnd().split("\n");
   expect(status).toEqual(["UU both.txt", " D folder/gone.txt", " D old.txt", "?? new.txt"]);
+});
+
+test("stages the commit that a submodule stands at, and no repository that is none", async () => {
+  const project = gitProject();
+  const other = gitProject();
+  other.commit({ "b.txt": "b" });
+  project.git("-c", "protocol.file.allow=always", "submodule", "-q", "add", other.root, "sub");
+  project.git("commit", "-q", "-m", "Add a module");
+  project.git("init", "-q", "nested");
+  const { mutate } = stagingOf(project);
+  const goOn = () => project.git("-C", "sub", "commit", "-q", "--allow-empty", "-m", "Go on");
+  goOn();
+  expect(await mutate("stage", "sub")).toMatchObject({ message: "Staged change." });
+  expect(project.staged()).toEqual(["sub"]);
+  goOn();
+  expect(await mutate("stage-all")).toMatchObject({
+    message: "Staged 1 change. 1 change not staged.",
+    skipped: [{ path: "nested", reason: "unsafe-path" }],
+  });
+  expect(project.git("diff", "--name-only")).toBe("");
 });
 
 test("Stage All holds back what is flagged and what is no plain file", async () => {
@@ -196,14 +216,34 @@ test("stages exactly what was reviewed, and remembers it", async () => {
   });
 });
 
+/** Lets a script come before each `git add`, which can run it itself by `git "$@"`. */
+function beforeAdd(project: ReturnType<typeof gitProject>, script: string) {
+  const bin = join(project.home, "bin");
+  mkdirSync(bin);
+  const { PATH = "" } = project.env;
+  const lines = ["#!/bin/sh", `PATH=${PATH}`, `case "$*" in *" add "*) ${script} ;; esac`];
+  writeFileSync(join(bin, "git"), [...lines, 'exec git "$@"', ""].join("\n"), { mode: 0o755 });
+  project.env.PATH = `${bin}:${PATH}`;
+}
+
+test("a cancelled staging leaves nothing staged that changed since the review", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": secret });
+  const { mutate, stageReviewed, controller } = stagingOf(project);
+  const { review } = await mutate("stage-all");
+  beforeAdd(project, `echo more >> a.txt; git "$@"; touch ../added; sleep 60`);
+  const outcome = stageReviewed(review?.reviewId ?? "", "a.txt");
+  await expect.poll(() => existsSync(join(project.home, "added"))).toBe(true);
+  expect(project.staged()).toEqual(["a.txt"]);
+  controller.abort();
+  expect(await outcome).toMatchObject({ status: "failed", message: "Git action was cancelled." });
+  expect(project.staged()).toEqual([]);
+});
+
 test("stages the others when a file is gone by then", async () => {
   const project = gitProject();
   project.write({ "a.txt": "a", "b.tmp": "b", "c.txt": "c" });
-  const bin = join(project.home, "bin");
-  mkdirSync(bin);
-  const script = `#!/bin/sh\ncase "$*" in *" add "*) rm -f b.tmp ;; esac\nPATH=$REST exec git "$@"\n`;
-  writeFileSync(join(bin, "git"), script.replace("$REST", project.env.PATH ?? ""), { mode: 0o755 });
-  project.env.PATH = `${bin}:${project.env.PATH}`;
+  beforeAdd(project, "rm -f b.tmp");
   const { mutate } = stagingOf(project);
   expect(await mutate("stage-all")).toEqual({ status: "changed", message: "Staged 2 changes." });
   expect(project.staged()).toEqual(["a.txt", "c.txt"]);

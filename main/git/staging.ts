@@ -76,7 +76,7 @@ export function createGitStaging(input: GitChangeInput) {
 
     if (verb === "stage") {
       const enabled = await safeguardEnabled();
-      for await (const item of heldBack(repository.root, paths, enabled)) held.push(item);
+      for await (const item of heldBack(repository, paths, enabled)) held.push(item);
     } else {
       authorizations.revokeAll(scope);
     }

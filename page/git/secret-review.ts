@@ -143,7 +143,9 @@ export function createSecretReviews(panel: GitPanel) {
       return { message: result.message };
     } catch (failure) {
       const commitError = gitProductMessage(failure, "commit");
-      update({ progress: "", notices: commitError ? { projectId, commitError } : {} });
+      if (panel.isCurrent(projectId)) {
+        update({ progress: "", notices: commitError ? { projectId, commitError } : {} });
+      }
       return { message: "Could not complete that. Nothing was committed." };
     } finally {
       update({ isChanging: false });
