@@ -124,12 +124,20 @@ export const parseMcpToolReset = payload(
   { toolName: isMcpToolName },
 );
 
-export function parseMcpPolicyChange(value: unknown): { id: string; policy: McpConnectionPolicy } {
+const REJECTED_POLICY = "Rejected MCP connection policy";
+
+/** Only its form: what it asks for is looked at once the keyring is known to be open. */
+export function parseMcpPolicyRequest(value: unknown): { id: string; policy: object } {
   const { id, policy } = isPlainObject(value) ? value : {};
+  if (isString(id) && isPlainObject(policy)) return { id, policy };
+  throw new Error(REJECTED_POLICY);
+}
+
+export function readMcpPolicy({ id, policy }: { id: string; policy: object }): McpConnectionPolicy {
   try {
-    if (isUuid(id)) return { id, policy: parseConnectionPolicy(policy) };
+    if (isUuid(id)) return parseConnectionPolicy(policy);
   } catch {
     // The same text, whatever is wrong with it.
   }
-  throw new Error("Rejected MCP connection policy");
+  throw new Error(REJECTED_POLICY);
 }

@@ -148,7 +148,11 @@ test("changes what tools may do only while the keyring is open", async () => {
     "Unlock the Security vault",
   );
   await expect(ask("vantor:mcp:policy-override", { id, policy })).rejects.toThrow("Unlock");
+  const wrong = { id, policy: {} } as never;
+  await expect(ask("vantor:mcp:policy-override", wrong)).rejects.toThrow("Unlock");
   await services.requireKeyring().unlock({ passphrase: "open sesame" });
+
+  await expect(ask("vantor:mcp:policy-override", wrong)).rejects.toThrow("Rejected MCP");
 
   const missing = { ...choice, toolName: "c" };
   await expect(ask("vantor:mcp:tool-override", missing)).rejects.toThrow("Unknown MCP tool");

@@ -21,7 +21,7 @@ import type { Services } from "../services";
 import {
   parseCatalogSave,
   parseMcpIdentity,
-  parseMcpPolicyChange,
+  parseMcpPolicyRequest,
   parseMcpProbe,
   parseMcpScopes,
   parseMcpToolEnabled,
@@ -29,6 +29,7 @@ import {
   parseMcpToolReset,
   parseMcpValidate,
   parseServerSave,
+  readMcpPolicy,
 } from "./connection-payloads";
 
 type SummaryChannel = {
@@ -89,8 +90,8 @@ export function registerMcpRequests(services: Services): void {
   handlePermission(MCP_TOOL_ENABLED_CHANNEL, parseMcpToolEnabled, ({ id, toolName, enabled }) =>
     tools.setEnabled(id, toolName, enabled),
   );
-  handlePermission(MCP_POLICY_OVERRIDE_CHANNEL, parseMcpPolicyChange, ({ id, policy }) =>
-    connections.setPolicy(id, policy),
+  handlePermission(MCP_POLICY_OVERRIDE_CHANNEL, parseMcpPolicyRequest, async (request) =>
+    connections.setPolicy(request.id, readMcpPolicy(request)),
   );
   handle(MCP_TOOL_RESET_CHANNEL, parseMcpToolReset, async ({ id, toolName }) => {
     requireUnlocked();
