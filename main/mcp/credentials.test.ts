@@ -31,7 +31,8 @@ function createKeyringStandIn() {
 
 test("keeps a text of any length, and never two of them", async () => {
   const keyring = createKeyringStandIn();
-  const { store, read, drop } = createMcpCredentials(() => keyring);
+  const { add, replace, read, drop } = createMcpCredentials(() => keyring);
+  const name = await add("a");
   for (const [length, entries] of [
     [1, 1],
     [16_384, 7],
@@ -40,37 +41,37 @@ test("keeps a text of any length, and never two of them", async () => {
     [12_000, 5],
   ] as const) {
     const text = randomBytes(length).toString("base64url").slice(0, length);
-    await store("mcp-1", text);
-    expect(read("mcp-1")).toBe(text);
+    await replace(name, text);
+    expect(read(name)).toBe(text);
     expect(keyring.secrets.size).toBe(entries);
   }
-  await expect(store("mcp-1", "é".repeat(8193))).rejects.toThrow("too large");
-  await drop("mcp-1");
-  await drop("mcp-1");
+  await expect(replace(name, "é".repeat(8193))).rejects.toThrow("too large");
+  await drop(name);
+  await drop(name);
   expect(keyring.secrets.size).toBe(0);
 });
 
 test("answers nothing when a piece is missing or altered", async () => {
   const keyring = createKeyringStandIn();
-  const { store, read } = createMcpCredentials(() => keyring);
-  await store("mcp-1", "a".repeat(9000));
+  const { add, read } = createMcpCredentials(() => keyring);
+  const id = await add("a".repeat(9000));
   const whole = new Map(keyring.secrets);
   for (const [name, value] of whole) {
     for (const changed of [undefined, `${value.slice(0, -1)}x`, `${value}=`]) {
       if (changed === undefined) keyring.secrets.delete(name);
       else keyring.secrets.set(name, changed);
-      expect(read("mcp-1")).toBeUndefined();
+      expect(read(id)).toBeUndefined();
       keyring.secrets.set(name, value);
     }
-    if (name !== "mcp-1") expect(read(name)).toBeUndefined();
+    if (name !== id) expect(read(name)).toBeUndefined();
   }
-  expect(read("mcp-1")).toHaveLength(9000);
+  expect(read(id)).toHaveLength(9000);
 });
 
 test("the old text stays when the new one can't be written", async () => {
   const keyring = createKeyringStandIn();
-  const { store, read } = createMcpCredentials(() => keyring);
-  await store("mcp-1", "a".repeat(9000));
+  const { add, replace, read } = createMcpCredentials(() => keyring);
+  const id = await add("a".repeat(9000));
   const put = keyring.put;
   let puts = 0;
   keyring.put = async (payload) => {
@@ -79,9 +80,19 @@ test("the old text stays when the new one can't be written", async () => {
     return put(payload);
   };
   const before = keyring.secrets.size;
-  await expect(store("mcp-1", "b".repeat(9000))).rejects.toThrow("Vault is locked");
-  expect(read("mcp-1")).toBe("a".repeat(9000));
+  await expect(replace(id, "b".repeat(9000))).rejects.toThrow("Vault is locked");
+  expect(read(id)).toBe("a".repeat(9000));
   expect(keyring.secrets.size).toBe(before);
+});
+
+test("nothing new is kept for one that has been dropped", async () => {
+  const keyring = createKeyringStandIn();
+  const { add, replace, drop } = createMcpCredentials(() => keyring);
+  const id = await add("a");
+  const dropped = drop(id);
+  await expect(replace(id, "b".repeat(9000))).rejects.toThrow("gone");
+  await dropped;
+  expect(keyring.secrets.size).toBe(0);
 });
 
 const credential: McpOAuthCredential = {

@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { createSerialQueue } from "../../base/serial-queue";
 import type { Keyring } from "../security/keyring";
 import { isMcpCredentialChunkName } from "../security/keyring-payloads";
 import { wipeBytes } from "../security/vault-file";
@@ -28,6 +29,7 @@ export function createMcpCredentials(
   requireKeyring: () => KeyringPart,
   makeGeneration = () => randomBytes(8).toString("hex"),
 ) {
+  const inTurn = createSerialQueue();
   const readSecret = (name: string) =>
     withSecrets(requireKeyring(), [name], null, (secret) => secret.toString("utf8"));
 
@@ -113,7 +115,6 @@ export function createMcpCredentials(
   }
 
   return {
-    store,
     read,
     /** The token that a server gets, read anew before every request. */
     accessToken,
@@ -121,11 +122,17 @@ export function createMcpCredentials(
     /** Stores it under a new name and answers that. */
     async add(text: string): Promise<string> {
       const name = newCredentialName();
-      await store(name, text);
+      await inTurn(() => store(name, text));
       return name;
     },
+    /** Fails for one that has been dropped meanwhile: nobody would ever remove the new one. */
+    replace: (name: string, text: string) =>
+      inTurn(() => {
+        if (read(name) === undefined) throw new Error("The credential is gone");
+        return store(name, text);
+      }),
     /** One that stays behind harms nobody. */
-    drop: (name: string) => remove(name).catch(() => undefined),
+    drop: (name: string) => inTurn(() => remove(name)).catch(() => undefined),
   };
 }
 

@@ -17,7 +17,7 @@ export type CredentialRefresh = ReturnType<typeof createCredentialRefresh>;
  * servers take a refresh token only once.
  */
 export function createCredentialRefresh(
-  { read, store }: Pick<McpCredentials, "read" | "store">,
+  { read, replace }: Pick<McpCredentials, "read" | "replace">,
   web: WebClient,
 ) {
   const underWay = new Map<string, Promise<McpOAuthCredential>>();
@@ -26,7 +26,7 @@ export function createCredentialRefresh(
     const credential = decodeCredential(read(name) ?? "");
     if (credential?.kind !== "oauth") throw new Error(SIGN_IN_AGAIN);
     const renewed = await refreshMcpOAuthCredential(credential, web);
-    await store(name, encodeOAuthCredential(renewed));
+    await replace(name, encodeOAuthCredential(renewed));
     return renewed;
   }
 
