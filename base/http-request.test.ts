@@ -58,6 +58,13 @@ test.each<[string, RequestListener, Partial<Parameters<typeof request>[0]>, obje
   expect(await request({ ...limits, url: await serve(answer), ...options })).toEqual(result);
 });
 
+test("waits for no body that nobody wants", async () => {
+  const url = await serve((_, response) => response.writeHead(200, { a: "b" }).write("x"));
+  expect(await request({ ...limits, url, maxBytes: 0 })).toMatchObject({
+    ...{ status: 200, headers: { a: "b" }, text: "" },
+  });
+});
+
 test("tells of a server that is not there", async () => {
   const url = await serve(() => undefined);
   const gone = url.replace(/:\d+/, ":1");

@@ -10,7 +10,7 @@ export interface WebRequest {
   body?: string | Uint8Array;
   /** For the whole of it, from the connection to the last byte. */
   timeoutMs: number;
-  /** The largest answer that is read. */
+  /** The largest answer that is read. With 0 its status and headers are all that is waited for. */
   maxBytes: number;
   /** Finds the address of a host, or refuses it. */
   lookup?: RequestOptions["lookup"];
@@ -64,10 +64,12 @@ export function request(options: WebRequest): Promise<WebAnswer | WebFailure> {
         else chunks.push(chunk);
       });
       response.on("error", fail);
-      response.on("end", () => {
+      const finish = () => {
         const text = Buffer.concat(chunks).toString("utf8");
         settle({ status: response.statusCode ?? 0, headers: response.headers, text });
-      });
+      };
+      if (maxBytes === 0) finish();
+      else response.on("end", finish);
     });
     call.end(body);
   });

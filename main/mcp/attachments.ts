@@ -73,6 +73,8 @@ export async function attachServers(
   }
 
   return {
+    /** As they were when they were asked. */
+    connections: records,
     servers: servers as ReadonlyMap<string, McpAttachedServer>,
     failures,
     starting,

@@ -1,6 +1,6 @@
 import type { McpToolResetResult } from "../../common/mcp-connections";
 import { mcpService } from "../../common/mcp-services";
-import { type McpAuthProbe, probeHttps, probeStoredCredential, probeToken } from "./auth-probe";
+import { probeHttps, probeStoredCredential, probeToken } from "./auth-probe";
 import type { McpConnectionRecord } from "./connection-record";
 import { type McpConnections, requireService } from "./connections";
 import type { McpCredentials } from "./credentials";
@@ -10,13 +10,11 @@ import { discoverMcpScopes } from "./oauth/discovery";
 import type { CredentialRefresh } from "./oauth/refresh";
 import { signInWithBrowser } from "./oauth/sign-in";
 import type { WebClient } from "./oauth/web";
-import type { ToolCatalog } from "./tool-catalog";
 
 export interface AuthChecksInput {
   connections: McpConnections;
   credentials: McpCredentials;
   refresh: CredentialRefresh;
-  toolCatalog: ToolCatalog;
   keyring: { isUnlocked(): boolean; status(): Promise<{ state: string }> };
   openBrowser(url: string): unknown;
   web: WebClient;
@@ -31,28 +29,18 @@ export type AuthChecks = ReturnType<typeof createAuthChecks>;
 
 /** Signs in to services, and finds out whether that still holds. */
 export function createAuthChecks(input: AuthChecksInput) {
-  const { connections, credentials, refresh, toolCatalog, keyring, openBrowser, web } = input;
+  const { connections, credentials, refresh, keyring, openBrowser, web } = input;
   /** By connection. */
   const signIns = new Map<string, AbortController>();
 
   const findService = async (id: string) => requireService(await connections.load(), id);
 
-  /** Keeps what a check has found, and the tools that it has seen. */
-  async function record(checked: McpConnectionRecord, probe: McpAuthProbe): Promise<void> {
-    const tools = probe.ok ? probe.tools : [];
-    await connections.recordCheck(checked, {
-      ...{ authState: probe.authState, message: probe.message },
-      ...{ checkedAt: new Date().toISOString(), discoveredToolCount: tools.length },
-    });
-    if (probe.ok) await toolCatalog.merge(new Map([[checked.id, tools]]));
-  }
-
   const recordStale = (service: McpConnectionRecord, message: string) =>
-    record(service, { ok: false, authState: "stale", message });
+    connections.recordCheck(service, { authState: "stale", message });
 
   async function checkWith(service: Service, tokenName: string): Promise<void> {
     const probe = await probeStoredCredential(service.url, tokenName, credentials, refresh, web);
-    await record({ ...service, tokenName }, probe);
+    await connections.recordCheck({ ...service, tokenName }, probe);
   }
 
   /** The old credential goes only when the new one is in its place. */
@@ -111,7 +99,8 @@ export function createAuthChecks(input: AuthChecksInput) {
         const isScope = probe.authState === "insufficient_scope";
         throw new Error(isScope ? "Insufficient permissions" : probe.message);
       }
-      await record({ ...service, tokenName: await useCredential(service, token) }, probe);
+      const tokenName = await useCredential(service, token);
+      await connections.recordCheck({ ...service, tokenName }, probe);
     },
 
     async check(id: string): Promise<void> {

@@ -17,11 +17,9 @@ const REACH_MS = 3000;
 
 /** Any answer but a refusal counts, without a credential. */
 export async function probeHttps(url: string, web: WebClient): Promise<"up" | "down"> {
-  const answer = await web({ url, timeoutMs: REACH_MS, maxBytes: 1_000_000 });
-  const isUp =
-    "failure" in answer
-      ? answer.failure === "too-large"
-      : answer.status >= 200 && answer.status < 400;
+  // Some leave their answer open, for events to come.
+  const answer = await web({ url, timeoutMs: REACH_MS, maxBytes: 0 });
+  const isUp = "status" in answer && answer.status >= 200 && answer.status < 400;
   return isUp ? "up" : "down";
 }
 

@@ -8,6 +8,7 @@ import type { ConnectionStore } from "./connection-store";
 import { requireNoCommandCredential, requireNoUrlCredential } from "./credential-detection";
 import { newCredentialName } from "./credentials";
 import { requireHttpsUrl, requireMcpUrl } from "./endpoint-url";
+import { type DiscoveredTool, withDiscovery } from "./tool-catalog";
 
 type Connections = readonly McpConnectionRecord[];
 
@@ -24,9 +25,8 @@ export interface McpConnectionsInput {
 export interface McpAuthOutcome {
   authState: McpAuthState;
   message: string;
-  /** ISO 8601. */
-  checkedAt: string;
-  discoveredToolCount: number;
+  /** Missing when they could not be listed. */
+  tools?: readonly DiscoveredTool[];
 }
 
 export type McpConnections = ReturnType<typeof createMcpConnections>;
@@ -153,15 +153,16 @@ export function createMcpConnections(input: McpConnectionsInput) {
     /** What a check has found, unless the connection leads elsewhere by now. */
     recordCheck: (
       checked: Pick<McpConnectionRecord, "id" | "url" | "tokenName">,
-      { authState, message, checkedAt, discoveredToolCount }: McpAuthOutcome,
+      { authState, message, tools }: McpAuthOutcome,
     ) =>
-      change(checked.id, (record) => ({
-        ...record,
-        ...(isSameLogin(record, checked) && {
+      change(checked.id, (record) => {
+        if (!isSameLogin(record, checked)) return record;
+        return {
+          ...(tools ? withDiscovery(record, tools) : { ...record, discoveredToolCount: 0 }),
           ...{ authState, lastError: safeStoredError(message) },
-          ...{ lastCheckedAt: checkedAt, discoveredToolCount },
-        }),
-      })),
+          lastCheckedAt: new Date().toISOString(),
+        };
+      }),
 
     /** Services of a removed project are there for all of them from then on. */
     async recoverProjectBindings(): Promise<void> {

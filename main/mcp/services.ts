@@ -52,7 +52,7 @@ export function createMcpServices(
       keyring().put({ name, scope: "global", description: "MCP bearer token", value }),
   });
   const mcpAuth = createAuthChecks({
-    ...{ connections: mcpConnections, credentials, refresh, toolCatalog: mcpTools },
+    ...{ connections: mcpConnections, credentials, refresh },
     keyring: { isUnlocked: () => keyring().isUnlocked(), status: () => keyring().status() },
     openBrowser: desktop.openUrl,
     web: request,

@@ -18,7 +18,7 @@ async function open() {
   await store.update(() => [connection]);
   const catalog = createToolCatalog(store);
   const merge = async (...tools: DiscoveredTool[]) => {
-    const [record] = await catalog.merge(new Map([[id, tools]]));
+    const [record] = await catalog.merge([{ connection, tools }]);
     return { names: record?.toolCatalog.map(({ name }) => name), record };
   };
   return { ...catalog, merge };

@@ -18,8 +18,12 @@ export interface DiscoveredTool extends FreshTool {
   name: string;
 }
 
-/** The tools that a connection has just listed, by its id. */
-export type Discoveries = ReadonlyMap<string, readonly DiscoveredTool[]>;
+/** The tools that a connection has just listed. */
+export interface Discovery {
+  /** As it was when it was asked. */
+  connection: Pick<McpConnectionRecord, "id" | "url">;
+  tools: readonly DiscoveredTool[];
+}
 
 export type ToolCatalog = ReturnType<typeof createToolCatalog>;
 
@@ -45,12 +49,14 @@ export function createToolCatalog(store: ConnectionStore) {
   }
 
   return {
-    /** Answers every connection as it is then. */
-    merge: (discoveries: Discoveries): Promise<readonly McpConnectionRecord[]> =>
+    /** Answers every connection as it is then. One that has moved meanwhile learns nothing. */
+    merge: (discoveries: readonly Discovery[]): Promise<readonly McpConnectionRecord[]> =>
       store.update((connections) =>
         connections.map((record) => {
-          const tools = discoveries.get(record.id);
-          return tools ? mergeDiscovery(record, tools) : record;
+          const found = discoveries.find(
+            ({ connection: { id, url } }) => id === record.id && url === record.url,
+          );
+          return found ? withDiscovery(record, found.tools) : record;
         }),
       ),
 
@@ -97,7 +103,7 @@ function withoutChoice(entry: McpToolCatalogEntry): McpToolCatalogEntry {
 const isUsers = (entry: McpToolCatalogEntry | undefined) =>
   entry !== undefined && (!entry.enabled || entry.actionOverridden === true);
 
-function mergeDiscovery(
+export function withDiscovery(
   record: McpConnectionRecord,
   discovered: readonly DiscoveredTool[],
 ): McpConnectionRecord {

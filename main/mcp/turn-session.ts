@@ -6,12 +6,13 @@ import { PROVIDER_IDS } from "../../common/settings";
 import type { AcpMcpIdentity, McpTurnSession } from "../agent/agent-host-inputs";
 import { formatMcpGuidance } from "./agent-guidance";
 import { type AttachmentsInput, attachServers, type McpAttachments } from "./attachments";
+import { UNKNOWN_TOOLS } from "./client/tool-list";
 import type { McpConnectionRecord } from "./connection-record";
 import { type CallDispatch, createCallDispatch, type DispatchInput } from "./proxy/call-dispatch";
 import { openMcpEndpoint } from "./proxy/endpoint";
 import { isEligible, type McpListContext } from "./readiness";
 import { MCP_NOT_RUN, MCP_UNAVAILABLE, MCP_VAULT_LOCKED } from "./results/refusal-texts";
-import type { Discoveries } from "./tool-catalog";
+import type { Discovery } from "./tool-catalog";
 
 /** What the agent host tells of the turn that needs a session. */
 export interface McpTurn {
@@ -28,7 +29,7 @@ export interface McpTurn {
 export interface TurnSessionsInput {
   loadConnections(): Promise<readonly McpConnectionRecord[]>;
   /** Answers every connection as it is then. */
-  mergeTools(discoveries: Discoveries): Promise<readonly McpConnectionRecord[]>;
+  mergeTools(discoveries: readonly Discovery[]): Promise<readonly McpConnectionRecord[]>;
   recoverProjectBindings(): Promise<void>;
   listContext(projectId: string | null): Promise<McpListContext>;
   /** True until the keyring is locked for the first time from now on. */
@@ -78,7 +79,7 @@ export function createTurnSessions(input: TurnSessionsInput) {
       onWaiting: (names) =>
         turn.onPhase(names.length > 0 ? `Waiting for MCP servers: ${names.join(", ")}` : "Working"),
     });
-    for (const notice of slowNotices(eligible, attachments)) {
+    for (const notice of slowNotices(attachments)) {
       input.onNotice(turn.conversationId, notice);
     }
     try {
@@ -110,15 +111,14 @@ export function createTurnSessions(input: TurnSessionsInput) {
 }
 
 /** A server whose tools could not be read is known as before. */
-function discoveriesOf({ servers }: McpAttachments): Discoveries {
-  const readable = [...servers].filter(([, { catalog }]) => catalog.pagination !== "unknown");
-  return new Map(readable.map(([id, { tools }]) => [id, tools]));
+function discoveriesOf({ connections, servers }: McpAttachments): Discovery[] {
+  return connections.flatMap((connection) => {
+    const { tools, catalog } = servers.get(connection.id) ?? UNKNOWN_TOOLS;
+    return catalog.pagination === "unknown" ? [] : [{ connection, tools }];
+  });
 }
 
-function slowNotices(
-  eligible: readonly McpConnectionRecord[],
-  { starting, failures }: McpAttachments,
-): AgentNotice[] {
+function slowNotices({ connections, starting, failures }: McpAttachments): AgentNotice[] {
   const isTimeOut = ({ id }: McpConnectionRecord) =>
     failures.some(
       (failure) => failure.connectionId === id && failure.transportErrorCategory === "timeout",
@@ -128,7 +128,7 @@ function slowNotices(
       title: `${name} is not ready yet`,
       text: "This turn goes on without it. It keeps starting in the background, so that your next message can use it.",
     })),
-    ...eligible.filter(isTimeOut).map(({ name }) => ({
+    ...connections.filter(isTimeOut).map(({ name }) => ({
       title: `${name} did not answer in time`,
       text: "This turn goes on without it. Your next message tries it again.",
     })),

@@ -221,3 +221,49 @@ test("finds out what can be asked for, and whether anybody is there", async () =
   service.state.reply = () => ({ status: 405 });
   expect(await ask("vantor:mcp:probe", { id })).toEqual({ status: "down" });
 });
+
+test("waits for no answer that a service keeps open for events", async () => {
+  const places = ["/mcp", "notifications/initialized"];
+  service.state.reply = (what) =>
+    places.includes(what) ? { status: 200, staysOpen: true } : undefined;
+  const { id, summary } = await signIn();
+  expect(summary).toMatchObject({ authState: "healthy" });
+  expect(await ask("vantor:mcp:probe", { id })).toEqual({ status: "up" });
+});
+
+/** The service answers this only when it is told to. */
+function holdBack(held: string): () => void {
+  let goOn: () => void = () => undefined;
+  const waiting = new Promise<undefined>((resolve) => {
+    goOn = () => resolve(undefined);
+  });
+  service.seen.length = 0;
+  service.state.reply = (what) => (what === held ? waiting : undefined);
+  return goOn;
+}
+
+test("what is found out about an old address says nothing about the new one", async () => {
+  const { id } = await signIn();
+  service.state.tools.push({ name: "new_tool", answer: () => "" });
+  const goOn = holdBack("tools/list");
+  const check = ask("vantor:mcp:check", { id });
+  await vi.waitUntil(() => service.seen.includes("tools/list"), { timeout: 20_000 });
+  const elsewhere = service.url.replace("localhost", "127.0.0.1");
+  await ask("vantor:mcp:catalog-save", { ...chosen, endpoint: elsewhere });
+  goOn();
+  const [summary] = await check;
+  expect(summary).toMatchObject({ url: elsewhere, lastError: "Reauthentication required." });
+  expect(summary?.tools).toHaveLength(2);
+});
+
+test("no token is kept for a connection that is deleted while it is renewed", async () => {
+  service.state.expiresIn = 10;
+  const { id } = await signIn();
+  const goOn = holdBack("/token");
+  const check = expect(ask("vantor:mcp:check", { id })).rejects.toThrow("Unknown MCP server");
+  await vi.waitUntil(() => service.seen.includes("/token"), { timeout: 20_000 });
+  await ask("vantor:mcp:delete", { id });
+  goOn();
+  await check;
+  expect(await services.requireKeyring().list()).toEqual([]);
+});

@@ -17,6 +17,8 @@ interface Reply {
   status: number;
   headers?: Record<string, string>;
   body?: unknown;
+  /** More could come at any time. */
+  staysOpen?: boolean;
 }
 
 export type McpService = Awaited<ReturnType<typeof startMcpService>>;
@@ -32,7 +34,7 @@ export async function startMcpService(tools: ServiceTool[]) {
     tokens: new Set<string>(),
     expiresIn: 3600,
     /** Takes the place of the usual answer to a message or to a path. */
-    reply: undefined as undefined | ((what: string) => Reply | undefined | Promise<never>),
+    reply: undefined as undefined | ((what: string) => Reply | undefined | Promise<undefined>),
   };
   const refreshTokens = new Set<string>();
   const challenges = new Map<string, string>();
@@ -143,7 +145,8 @@ export async function startMcpService(tools: ServiceTool[]) {
       const reply = (await state.reply?.(what)) ?? (await usual()) ?? { status: 404 };
       const isText = typeof reply.body === "string";
       response.writeHead(reply.status, { "content-type": "application/json", ...reply.headers });
-      response.end(isText ? reply.body : reply.body && JSON.stringify(reply.body));
+      if (reply.staysOpen) response.write(":\n\n");
+      else response.end(isText ? reply.body : reply.body && JSON.stringify(reply.body));
     },
   );
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

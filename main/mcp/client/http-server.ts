@@ -80,7 +80,9 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
     }
     if (token) usedTokens.add(token);
     const answer = await web({
-      ...{ url, method: "POST", timeoutMs, maxBytes: MAX_REPLY_BYTES },
+      ...{ url, method: "POST", timeoutMs },
+      // Nobody waits for what a server may have to say to a notification.
+      maxBytes: "id" in message ? MAX_REPLY_BYTES : 0,
       ...(signal && { signal }),
       headers: {
         "content-type": "application/json",

@@ -4,7 +4,7 @@ import { parseUrl } from "../../../common/url";
 import { isMcpScope } from "../connection-payloads";
 import { requireHttpsUrl } from "../endpoint-url";
 import { requireTokenEndpoint } from "./credential";
-import { askOAuthServer, type WebClient } from "./web";
+import { askOAuthServer, OAUTH_STEP_MS, type WebClient } from "./web";
 
 /** What an outside server says about who lets users in, and to what. */
 export interface ProtectedResource {
@@ -34,9 +34,7 @@ export async function readProtectedResource(
   endpoint: string,
   web: WebClient,
 ): Promise<ProtectedResource> {
-  // Without a credential it refuses, and says where its description is.
-  const { challenge } = await askOAuthServer(web, endpoint);
-  const [, advertised] = /resource_metadata="(https:\/\/[^"]*)"/.exec(challenge) ?? [];
+  const advertised = await findAdvertised(endpoint, web);
   const candidates = [...(advertised ? [advertised] : []), ...wellKnownPlaces(endpoint)];
   for (const url of candidates) {
     const { document } = await askOAuthServer(web, requireHttpsUrl(url));
@@ -50,6 +48,14 @@ export async function readProtectedResource(
     };
   }
   throw new Error(NOT_FOUND);
+}
+
+/** Without a credential a server refuses, and says where its description is. */
+async function findAdvertised(endpoint: string, web: WebClient): Promise<string | undefined> {
+  const answer = await web({ url: endpoint, timeoutMs: OAUTH_STEP_MS, maxBytes: 0 });
+  if ("failure" in answer) throw new Error(NOT_FOUND);
+  const challenge = answer.headers["www-authenticate"] ?? "";
+  return /resource_metadata="(https:\/\/[^"]*)"/.exec(challenge)?.[1];
 }
 
 function wellKnownPlaces(endpoint: string): string[] {

@@ -9,7 +9,6 @@ const MAX_BODY_LENGTH = 100_000;
 
 interface OAuthAnswer {
   status: number;
-  challenge: string;
   /** Missing for a refusal and for anything but a JSON object. */
   document?: Record<string, unknown>;
 }
@@ -27,11 +26,10 @@ export async function askOAuthServer(
     ...(post && { method: "POST", headers: { "content-type": post.type }, body: post.body }),
   });
   if ("failure" in answer) throw new Error(`No answer: ${answer.code ?? answer.failure}`);
-  const { status, headers, text } = answer;
+  const { status, text } = answer;
   const isUsable = status >= 200 && status < 300 && text.length <= MAX_BODY_LENGTH;
   const document = isUsable ? parseObject(text) : undefined;
-  const challenge = headers["www-authenticate"] ?? "";
-  return { status, challenge, ...(document && { document }) };
+  return { status, ...(document && { document }) };
 }
 
 function parseObject(text: string): Record<string, unknown> | undefined {
