@@ -55,7 +55,7 @@ test("a card keeps its tick and the keyboard while others come and go", async ()
     });
   // The next card takes the keyboard, and after the last one the composer has it again.
   await page.getByText("Allowed for this job: mcp.write on #tracker").waitFor();
-  expect(await first.innerText()).toContain("Close two");
+  await expect.poll(() => first.innerText()).toContain("Close two");
   // A second Enter, meant for the first card, decides nothing.
   const decisions = sent.length;
   await page.keyboard.press("Enter");
@@ -63,7 +63,7 @@ test("a card keeps its tick and the keyboard while others come and go", async ()
   expect(sent.length).toBe(decisions);
   await page.keyboard.press("Enter");
   await page.getByText("Blocked once: mcp.write on #tracker").waitFor();
-  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
   await close();
 });
 
@@ -78,7 +78,7 @@ test("whoever writes on while a decision is under way decides nothing else", asy
   release(true);
   await page.getByText("Allowed once: mcp.write on #tracker").waitFor();
   await page.keyboard.type("go on");
-  expect(await page.inputValue("textarea")).toBe("go on");
+  await expect.poll(() => page.inputValue("textarea")).toBe("go on");
   expect(sent.filter(({ channel }) => channel.endsWith("decide")).length).toBe(1);
   await close();
 });
@@ -120,10 +120,37 @@ test("a card says when it hides the end of a text", async () => {
     card("two", { preview: long }),
     card("three", { preview: "SELECT..." }),
   ]);
-  expect(await page.getByText("Cut off: more may follow.").count()).toBe(1);
+  await expect.poll(() => page.getByText("Cut off: more may follow.").count()).toBe(1);
   const hints = page.getByText("Scroll to read all of it.");
   const shown = () => hints.evaluateAll((all) => all.map((hint) => hint.checkVisibility()));
   await expect.poll(shown).toEqual([false, true, false]);
+  await close();
+});
+
+test("what stands above or in a card pushes no buttons out of sight", async () => {
+  const { page, show, close } = await openApprovals([]);
+  await page.setViewportSize({ width: 960, height: 640 });
+  await page.evaluate(() => {
+    const { approvals } = globalThis as unknown as {
+      approvals: { addNotice(id: string, notice: object): void };
+    };
+    for (const text of ["a", "b", "c"]) approvals.addNotice("c", { title: "", text });
+  });
+  const lines = "one more line\n".repeat(60);
+  await show([
+    card("one", { preview: lines, arguments: { text: lines, omitted: 9 } }),
+    card("two"),
+  ]);
+  const isInSight = () =>
+    page
+      .getByRole("button", { name: "Block" })
+      .first()
+      .evaluate((button) => {
+        const region = document.querySelector("#agent-approvals")?.getBoundingClientRect();
+        const { top, bottom } = button.getBoundingClientRect();
+        return region !== undefined && top >= region.top && bottom <= region.bottom;
+      });
+  await expect.poll(isInSight).toBe(true);
   await close();
 });
 
@@ -140,10 +167,10 @@ test("notices stand once, the newest last, and arguments say how much is missing
     }
   });
   const notices = page.getByRole("group", { name: "Tool blocked" });
-  expect(await notices.locator("p").allInnerTexts()).toEqual(["c", "d", "e", "b"]);
+  await expect.poll(() => notices.locator("p").allInnerTexts()).toEqual(["c", "d", "e", "b"]);
   await notices.last().getByRole("button", { name: "Open settings" }).click();
-  expect(await page.title()).toBe("mcp");
+  await expect.poll(() => page.title()).toBe("mcp");
   await notices.last().getByRole("button", { name: "Dismiss" }).click();
-  expect(await notices.count()).toBe(3);
+  await expect.poll(() => notices.count()).toBe(3);
   await close();
 });

@@ -56,6 +56,10 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
   /** Screen readers read a new element out, also one that says what the last one said. */
   const lines = new WeakMap<object, HTMLElement>();
   let movedAt = 0;
+  // What stands above the next question must not push its buttons out of sight.
+  const inSight = new ResizeObserver(([entry]) =>
+    entry?.target.scrollIntoView({ block: "nearest" }),
+  );
   region.setAttribute("aria-live", "polite");
   region.ariaLabel = "Broker approvals";
 
@@ -74,16 +78,21 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     const hadFocus = region.contains(document.activeElement);
     const receipts = hooks.isRunning(shown) ? state.receipts.filter(isShown) : [];
     const cards = state.cards.filter((card) => card.conversationId === "" || isShown(card));
+    const questions = cards.map(cardElement);
     const hasMoved = setChildren(region, [
       ...state.notices.filter(isShown).map((each) => lasting(each, noticeCard)),
       ...receipts.map((each) => lasting(each, receiptLine)),
-      ...cards.map(cardElement),
+      ...questions,
     ]);
     if (hasMoved) movedAt = performance.now();
     region.hidden = region.childElementCount === 0;
+    const [next] = questions;
+    if (hasMoved) {
+      inSight.disconnect();
+      if (next) inSight.observe(next);
+    }
     if (!hadFocus || region.contains(document.activeElement)) return;
     // The card and not its button: a key that is still held, or meant for elsewhere, decides nothing.
-    const next = region.querySelector<HTMLElement>(".approval-card:not(.approval-notice)");
     if (next) next.focus();
     else hooks.focusComposer();
   }
@@ -288,8 +297,10 @@ function argumentsOf({ arguments: shown }: ApprovalCard) {
 /** The end of what will run may be the part that matters, so a box that hides it says so. */
 function scrollingText(box: HTMLElement) {
   const hint = el("p", { className: "approval-more", hidden: true }, "Scroll to read all of it.");
-  new ResizeObserver(() => {
+  const update = () => {
     hint.hidden = box.scrollHeight <= box.clientHeight;
-  }).observe(box);
+  };
+  // Later, since the hint may take its room from the box.
+  new ResizeObserver(() => requestAnimationFrame(update)).observe(box);
   return [box, hint];
 }
