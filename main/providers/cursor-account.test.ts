@@ -125,7 +125,7 @@ test("signs in by way of the browser, and out again", async () => {
   touch("broken");
   expect(await session.status(true)).toMatchObject({ connected: true });
   expect(await session.disconnect()).toMatchObject({
-    ...{ connected: true, detail: "Cursor sign-out failed." },
+    ...{ connected: true, authLabel: "Cursor account", detail: "Cursor sign-out failed." },
   });
   rmSync(join(state, "broken"));
   expect(await session.disconnect()).toMatchObject({ connected: false, models: [] });

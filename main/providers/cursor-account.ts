@@ -237,6 +237,7 @@ interface Account {
   identity: CursorIdentity;
 }
 
+const SIGNED_IN = "Cursor account";
 const SIGNED_OUT = "Cursor Agent CLI found — sign in to connect";
 const MISSING = "Cursor Agent CLI not detected";
 
@@ -244,7 +245,8 @@ const MISSING = "Cursor Agent CLI not detected";
 function viewTexts({ installed, connected, pending, fault, identity }: Account) {
   const { email, plan, message } = identity;
   if (fault !== "") {
-    const authLabel = installed ? SIGNED_OUT : MISSING;
+    const signedOut = installed ? SIGNED_OUT : MISSING;
+    const authLabel = connected ? SIGNED_IN : signedOut;
     return { stateLabel: "Error", authLabel, detail: fault, note: "" };
   }
   if (pending) {
@@ -253,7 +255,7 @@ function viewTexts({ installed, connected, pending, fault, identity }: Account) 
   }
   if (connected) {
     return {
-      ...{ stateLabel: "Connected", authLabel: "Cursor account" },
+      ...{ stateLabel: "Connected", authLabel: SIGNED_IN },
       detail: [email, plan].filter(Boolean).join(" · "),
       note: "Models run as Cursor requests and use your Cursor plan's usage.",
     };
