@@ -50,6 +50,8 @@ const LONGEST_PIECE = 10_000;
 const PIECES = new RegExp(`[^]{1,${LONGEST_PIECE}}`, "gu");
 /** More than the system keeps of a terminal's output. */
 const MAX_REST_BYTES = 256 * 1024;
+/** A shell that is hurried leaves its background programs behind. */
+const GOODBYE_MS = 300;
 /** The same on Linux and macOS. */
 const F_SETFD = 2;
 const FD_CLOEXEC = 1;
@@ -82,7 +84,9 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
           if (output.hasEnded()) return;
           output.resume();
           terminal.kill();
-          endProcessGroup(terminal);
+          const end = () => endProcessGroup(terminal);
+          if (platform === "win32") end();
+          else setTimeout(end, GOODBYE_MS).unref();
         },
         onData: (listener) => void output.events.on("data", listener),
         onExit: (listener) => void output.events.on("exit", listener),
