@@ -42,6 +42,9 @@ export function installFakeServer(folder: string, name: string, options: FakeSer
 /** The page that is asked whether a project's server may run. */
 export const PAGE = 1;
 
+/** A single file outside the projects. */
+export const GRANT = randomUUID();
+
 /** The language services of projects on the real disk, with the server that a slot is to use. */
 export function openProjects(names: readonly string[] = ["app"]) {
   const folder = temporaryFolder();
@@ -68,6 +71,7 @@ export function openProjects(names: readonly string[] = ["app"]) {
     () =>
       ({
         projectRoots: { loadProjects: async () => projects, listProjects: async () => projects },
+        fileDocumentGrants: { has: (id: string) => id === GRANT },
         focusedProjectId: () => null,
       }) as unknown as Services,
   );

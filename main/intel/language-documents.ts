@@ -22,6 +22,8 @@ export interface TrackedDocument extends ProjectFileRef {
 
 interface LanguageDocumentsInput {
   diagnostics: Pick<DiagnosticsStore, "clearFile" | "clearSlot" | "repeat">;
+  /** Servers know only files in projects. */
+  isInProject(ref: ProjectFileRef): boolean;
   ready(slot: LanguageSlotId): LanguageServer | undefined;
   start(start: SlotStart): Promise<void>;
   onStatus(event: LspStatusEvent): void;
@@ -31,7 +33,7 @@ export type LanguageDocuments = ReturnType<typeof createLanguageDocuments>;
 
 /** Keeps each server in step with the documents of its language that are open in the editor. */
 export function createLanguageDocuments(input: LanguageDocumentsInput) {
-  const { diagnostics, ready, start, onStatus } = input;
+  const { diagnostics, isInProject, ready, start, onStatus } = input;
   const documents = new Map<string, TrackedDocument>();
   const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
   const ofSlot = (slot: LanguageSlotId) =>
@@ -80,7 +82,7 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
   const follower: DocumentFollower = {
     opened(ref, text) {
       const language = languageForPath(ref.relativePath);
-      if (!language) return;
+      if (!language || !isInProject(ref)) return;
       const known = documents.get(keyOf(ref));
       if (known) {
         diagnostics.repeat(ref);

@@ -21,6 +21,8 @@ import { isBoolean, isRootId, isString, isUuid, orNull, textOf } from "../../com
 import { MAX_POSITION } from "../../common/language-features";
 import { OVERRIDE_LIMIT } from "../../common/language-services";
 import { isLanguageSlotId, slotForLanguageId, slotLabel } from "../../common/language-slots";
+import type { ProjectFileRef } from "../../common/projects";
+import type { Sender } from "../../desktop/desktop";
 import { payload } from "../core/payload";
 import { handle, handleInTurn, noPayload } from "../core/requests";
 import type { Services } from "../services";
@@ -32,6 +34,7 @@ const REJECTED_REQUEST = "Rejected language request";
 
 export function registerLanguageRequests(services: Services): void {
   const { languageServers, languageSlots, languageFeatures, lspConfig, desktop } = services;
+  const { openDocuments } = services;
 
   handle(LANGUAGE_SERVICES_STATUS_CHANNEL, parseStatus, ({ projectId = null }) =>
     languageSlots.status(projectId),
@@ -64,11 +67,18 @@ export function registerLanguageRequests(services: Services): void {
   });
   handle(LSP_STOP_CHANNEL, noPayload(REJECTED_SERVER), languageServers.stopAll);
 
-  handle(LSP_HOVER_CHANNEL, parsePosition, languageFeatures.hover);
-  handle(LSP_COMPLETION_CHANNEL, parsePosition, languageFeatures.complete);
-  handle(LSP_DEFINITION_CHANNEL, parsePosition, languageFeatures.define);
-  handle(LSP_REFERENCES_CHANNEL, parsePosition, languageFeatures.references);
-  handle(LSP_FORMAT_CHANNEL, parseDocument, languageFeatures.format);
+  /** Windows may hold different texts of a document: the answer is for the one that asks. */
+  const aboutOwnText =
+    <T extends ProjectFileRef, R>(ask: (request: T) => R) =>
+    (request: T, sender: Sender) => {
+      openDocuments.used(sender, request);
+      return ask(request);
+    };
+  handle(LSP_HOVER_CHANNEL, parsePosition, aboutOwnText(languageFeatures.hover));
+  handle(LSP_COMPLETION_CHANNEL, parsePosition, aboutOwnText(languageFeatures.complete));
+  handle(LSP_DEFINITION_CHANNEL, parsePosition, aboutOwnText(languageFeatures.define));
+  handle(LSP_REFERENCES_CHANNEL, parsePosition, aboutOwnText(languageFeatures.references));
+  handle(LSP_FORMAT_CHANNEL, parseDocument, aboutOwnText(languageFeatures.format));
   handle(LSP_FEATURES_CHANNEL, parseFeatures, languageFeatures.hints);
 }
 

@@ -51,6 +51,7 @@ export function createLanguageServices(
 
   const documents = createLanguageDocuments({
     ...{ diagnostics, onStatus },
+    isInProject: ({ rootId }) => !later().fileDocumentGrants.has(rootId),
     ready: (slot) => servers.ready(slot),
     start: (start) => servers.start(start),
   });

@@ -44,17 +44,18 @@ export function registerDocumentRequests(services: Services): void {
     if (!picked.cancelled) openDocuments.opened(sender, picked, picked.text);
     return picked;
   });
-  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, async (request, { pageId }) => {
+  handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, async (request, sender) => {
+    const { pageId } = sender;
     const saved = await documents.saveDocument(request, (path, state) =>
       requireGrantFsWatch().noteOwnChange(path, { pageId, rootId: request.rootId }, state),
     );
-    openDocuments.saved(request);
+    openDocuments.saved(sender, request);
     return saved;
   });
   handle(DOCUMENTS_SAVE_AS_CHANNEL, parseDocumentSaveAsPayload, async (request, sender) => {
     const saved = await documentPickers.pickSaveDocumentAs(request, sender.window);
     if (saved.cancelled) return saved;
-    openDocuments.saved(saved);
+    openDocuments.saved(sender, saved);
     const isSame = saved.rootId === request.rootId && saved.relativePath === request.relativePath;
     if (!isSame) openDocuments.closed(sender, request);
     openDocuments.opened(sender, saved, request.text);
@@ -68,8 +69,8 @@ export function registerDocumentRequests(services: Services): void {
     documents.documentPathAction(request, desktop.writeClipboardText, desktop.reveal),
   );
   handle(DOCUMENTS_OPEN_LINK_CHANNEL, parseDocumentLinkPayload, openDocumentLink);
-  handle(DOCUMENTS_CHANGE_CHANNEL, parseDocumentChange, (change) => {
-    if (change.rootId !== UNTITLED_DOCUMENT_ROOT_ID) openDocuments.changed(change, change.text);
+  handle(DOCUMENTS_CHANGE_CHANNEL, parseDocumentChange, (change, sender) => {
+    openDocuments.changed(sender, change, change.text);
   });
 
   async function openDocumentLink(

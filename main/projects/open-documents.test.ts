@@ -39,3 +39,27 @@ test("a document is closed when the last page that had it open closes it or is g
   second.leave();
   expect(told.slice(2)).toEqual(["closed src/a.ts"]);
 });
+
+test("one text of a document is told: the unsaved one, or that of the page that asks", () => {
+  const told: string[] = [];
+  const tell = (_document: unknown, text: string) => void told.push(text);
+  const documents = createOpenDocuments([
+    { opened: tell, changed: tell, saved: vi.fn(), closed: vi.fn() },
+  ]);
+  const [first, second] = [openPage(1), openPage(2)];
+  const toldBy = (act: () => void) => {
+    told.length = 0;
+    act();
+    return told;
+  };
+
+  documents.opened(first, document, "disk");
+  documents.changed(first, document, "typed");
+  expect(toldBy(() => documents.opened(second, document, "disk"))).toEqual(["typed"]);
+  expect(toldBy(() => documents.used(second, document))).toEqual(["disk"]);
+  expect(toldBy(() => documents.used(first, document))).toEqual(["typed"]);
+  documents.saved(first, document);
+  expect(toldBy(() => documents.opened(second, document, "newer"))).toEqual(["newer"]);
+  documents.changed(first, document, "given up");
+  expect(toldBy(() => documents.closed(first, document))).toEqual(["newer"]);
+});

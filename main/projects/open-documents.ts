@@ -17,11 +17,25 @@ export interface DocumentFollower {
 
 type Page = Pick<Sender, "pageId" | "window">;
 
+interface PageText {
+  text: string;
+  isUnsaved: boolean;
+}
+
+interface OpenDocument {
+  document: ProjectFileRef;
+  /** By the page's id; the one that was used last is at the end. */
+  texts: Map<number, PageText>;
+}
+
 export type OpenDocuments = ReturnType<typeof createOpenDocuments>;
 
-/** Which pages have which documents open, and who is told. */
+/**
+ * Which pages have which documents open, and who is told. Followers know one text of each: what a
+ * page has read from the disk doesn't take the place of what another one has not saved yet.
+ */
 export function createOpenDocuments(followers: readonly DocumentFollower[]) {
-  const open = new Map<string, { document: ProjectFileRef; pages: Set<number> }>();
+  const open = new Map<string, OpenDocument>();
   const followed = new WeakSet<DesktopWindow>();
 
   const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
@@ -46,31 +60,66 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
     });
   }
 
+  function note({ texts }: OpenDocument, pageId: number, own: PageText) {
+    texts.delete(pageId);
+    texts.set(pageId, own);
+  }
+
+  function newestText({ texts }: OpenDocument) {
+    const newestFirst = [...texts.values()].reverse();
+    return (newestFirst.find(({ isUnsaved }) => isUnsaved) ?? newestFirst[0])?.text ?? "";
+  }
+
   function opened(
     { pageId, window }: Page,
     { rootId, relativePath }: ProjectFileRef,
     text: string,
   ) {
     const document = { rootId, relativePath };
-    const known = open.get(keyOf(document)) ?? { document, pages: new Set<number>() };
-    known.pages.add(pageId);
+    const known = open.get(keyOf(document)) ?? { document, texts: new Map() };
     open.set(keyOf(document), known);
+    note(known, pageId, { text, isUnsaved: false });
     closeWithPage(window);
-    tellAll((follower) => follower.opened(document, text));
+    const newest = newestText(known);
+    tellAll((follower) => follower.opened(document, newest));
+  }
+
+  function changed({ pageId }: { pageId: number }, document: ProjectFileRef, text: string) {
+    const known = open.get(keyOf(document));
+    if (!known) return;
+    note(known, pageId, { text, isUnsaved: true });
+    tellAll((follower) => follower.changed(known.document, text));
   }
 
   function closed({ pageId }: { pageId: number }, document: ProjectFileRef) {
     const known = open.get(keyOf(document));
-    if (!known?.pages.delete(pageId) || known.pages.size > 0) return;
+    if (!known?.texts.delete(pageId)) return;
+    if (known.texts.size > 0) {
+      // What the page has thrown away is nobody's text any more.
+      const newest = newestText(known);
+      tellAll((follower) => follower.changed(known.document, newest));
+      return;
+    }
     open.delete(keyOf(document));
     tellAll((follower) => follower.closed(known.document));
   }
 
   return {
     opened,
+    changed,
     closed,
-    changed: (document: ProjectFileRef, text: string) =>
-      tellAll((follower) => follower.changed(document, text)),
-    saved: (document: ProjectFileRef) => tellAll((follower) => follower.saved(document)),
+    saved({ pageId }: { pageId: number }, document: ProjectFileRef) {
+      const text = open.get(keyOf(document))?.texts.get(pageId);
+      if (text) text.isUnsaved = false;
+      tellAll((follower) => follower.saved(document));
+    },
+    /** Before a page asks about a document: the answer has to fit the text that it shows. */
+    used({ pageId }: { pageId: number }, document: ProjectFileRef) {
+      const known = open.get(keyOf(document));
+      const own = known?.texts.get(pageId);
+      if (!known || !own) return;
+      note(known, pageId, own);
+      tellAll((follower) => follower.changed(known.document, own.text));
+    },
   };
 }

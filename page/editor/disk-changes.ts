@@ -61,7 +61,10 @@ export function createDiskChanges(area: EditorArea) {
 
   function move(rootId: string, from: string, to: string) {
     for (const tab of tabsBelow(rootId, from)) {
-      const relativePath = to + tab.session.identity.relativePath.slice(from.length);
+      const old = tab.session.identity.relativePath;
+      // Else language servers would go on believing in a file of that name.
+      vantor.documents.close({ rootId, relativePath: old }).catch(() => undefined);
+      const relativePath = to + old.slice(from.length);
       area.moveDocument(tab, { rootId, relativePath, name: fileNameOf(relativePath) });
     }
   }
