@@ -3,8 +3,11 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hear, openChat, send } from "./chat-app";
 
-test("an agent renames a file when the user allows it, and only then", async () => {
+test("an agent renames a file when the user allows it, and the editor goes along", async () => {
   const { app, project } = await openChat({ isAllowed: true });
+  await app.page.click("#tree [role=treeitem] >> text=README.md");
+  await app.page.click(".cm-content");
+  await app.page.keyboard.type("Mine. ");
   const rename = { callTool: "workspace_move_file", with: { from: "README.md", to: "ABOUT.md" } };
   await send(app, "execute", rename);
   const card = app.page.getByRole("group", { name: "Broker approval" });
@@ -18,6 +21,13 @@ test("an agent renames a file when the user allows it, and only then", async () 
   await card.getByRole("button", { name: "Allow" }).press("Enter");
   await hear(app, '"ok":true');
   expect(readFileSync(join(project, "ABOUT.md"), "utf8")).toContain("Counts things.");
+  expect(existsSync(join(project, "README.md"))).toBe(false);
+
+  await app.page.waitForSelector(".editor-tab[aria-selected=true] >> text=ABOUT.md");
+  await app.page.click(".cm-content");
+  await app.page.keyboard.press("Control+s");
+  const saved = () => readFileSync(join(project, "ABOUT.md"), "utf8");
+  await expect.poll(saved).toContain("Mine.");
   expect(existsSync(join(project, "README.md"))).toBe(false);
 });
 

@@ -94,6 +94,9 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
     sync: () => inTurn(sync),
     /** To be called as soon as a page's request has changed an entry. */
     noteOwnChange: batch.noteOwnChange,
+    /** Watchers tell of two entries where one has moved: open files could not follow it. */
+    noteMove: (previousPath: string, path: string) =>
+      report([{ path, kind: "rename", previousPath }]),
     dispose() {
       disposed = true;
       clearTimeout(timer);

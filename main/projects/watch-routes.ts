@@ -15,6 +15,8 @@ export interface GrantedFolders {
 export interface EntryChange {
   path: string;
   kind: FilesystemChange["kind"];
+  /** Where it was before, when that is known. */
+  previousPath?: string;
 }
 
 /** Each tree is watched once, from the outermost folder, however many granted ones lie inside. */
@@ -30,10 +32,13 @@ export function changesInProjects(
   changes: readonly EntryChange[],
   projects: readonly GrantedFolder[],
 ): FilesystemChange[] {
-  return changes.flatMap(({ path, kind }) =>
+  return changes.flatMap(({ path, kind, previousPath }) =>
     projects.flatMap(({ id, path: folder }) => {
       const relativePath = pathBelow(folder, path);
-      return relativePath === undefined ? [] : [{ rootId: id, kind, relativePath }];
+      if (relativePath === undefined) return [];
+      const change = { rootId: id, kind, relativePath };
+      const before = previousPath === undefined ? undefined : pathBelow(folder, previousPath);
+      return [before === undefined ? change : { ...change, relativePathPrevious: before }];
     }),
   );
 }

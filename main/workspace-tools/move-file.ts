@@ -17,6 +17,10 @@ export interface MoveTurn extends ToolTurn {
   readOnlyRoots: readonly string[];
 }
 
+export interface MoveInput extends ChangingToolInput<boolean> {
+  onMoved?(from: string, to: string): void;
+}
+
 interface Place {
   root: string;
   /** Below the root, with forward slashes. */
@@ -32,7 +36,7 @@ const MAX_INSPECTED_BYTES = 8 * 1024 * 1024;
 export function executeWorkspaceMove(
   args: unknown,
   turn: MoveTurn,
-  input: ChangingToolInput<boolean>,
+  input: MoveInput,
   signal?: AbortSignal,
 ): Promise<ToolPayload> {
   const answering = {
@@ -61,6 +65,7 @@ export function executeWorkspaceMove(
     await atPinnedPath(from.path, (source) =>
       atPinnedPath(to.path, (target) => move(source, target)),
     );
+    input.onMoved?.(from.path, to.path);
     return { from: from.name, to: to.name, bytes: Number(stats.size) };
   });
 }

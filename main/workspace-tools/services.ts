@@ -58,6 +58,7 @@ export function createWorkspaceToolServices(
     approve: async (...question: Parameters<typeof askToMove>) =>
       (await askToMove(...question)) === "allow",
     audit: record("workspace-move"),
+    onMoved: (from: string, to: string) => later().requireGrantFsWatch().noteMove(from, to),
   };
   const externalWriteInput = {
     safeguardPatterns,
