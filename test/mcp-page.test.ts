@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { request } from "../base/http-request";
 import type { ChannelName } from "../bridge/contract";
 import { startMcpService } from "./fakes/mcp-service";
@@ -100,7 +100,7 @@ async function connectSentry() {
   await fill("Sentry", "Endpoint", service.url);
   await card("Sentry").getByLabel("Use an access token instead of browser sign-in").check();
   await fill("Sentry", "Sentry access token", "right-token");
-  await press("Sentry", "Connect");
+  await card("Sentry").getByLabel("Sentry access token").press("Enter");
   await see("Sentry", "Connected.");
   await see("Sentry", "list_issues");
 }
@@ -123,6 +123,21 @@ test("takes an access token, and keeps none of it in the page", async () => {
   expect(values.filter((value) => value.includes("token"))).toEqual([]);
 });
 
+test("a sign-in that leads to nothing usable is no success, and the card says why", async () => {
+  onTestFinished(() => {
+    service.state.reply = undefined;
+  });
+  service.state.reply = (what) => (what === "tools/list" ? { status: 500 } : undefined);
+  await fill("Linear", "Endpoint", service.url);
+  await press("Linear", "Connect");
+  await finishInBrowser();
+  await see("Linear", "Authorization failed");
+  await see("Linear", "Can't reach the service");
+  await press("Linear", "Check readiness");
+  await see("Linear", "Readiness check completed.");
+  await see("Linear", "Connection unavailable");
+});
+
 test("what is typed stays until it is saved, while the status goes on changing", async () => {
   await connectSentry();
   await fill("Sentry", "Nickname (optional)", "Errors");
@@ -137,6 +152,13 @@ test("what is typed stays until it is saved, while the status goes on changing",
   await see("Sentry", "Save your changes before checking readiness.");
   await press("Sentry", "Save");
   await see("Sentry", "Saved. Changes apply from the next message.");
+  const shown = () => page.locator(".mcp-card:visible").count();
+  await page.fill("#mcp-catalog-search", " ERRORS ");
+  await expect.poll(shown).toBe(1);
+  await page.fill("#mcp-catalog-search", "none such");
+  await page.waitForSelector("text=No services match.");
+  await page.fill("#mcp-catalog-search", "");
+  await expect.poll(shown).toBe(8);
   await press("Sentry", "Check readiness");
   await see("Sentry", "Readiness check completed.");
   expect(await main.ask("vantor:mcp:list")).toMatchObject([{ nickname: "Errors" }]);
@@ -207,7 +229,7 @@ test("a tool shows what is stored, whatever became of a change", async () => {
   ]);
 });
 
-test("checks the first server that has an address, and asks before it removes one", async () => {
+test("checks the first server with an HTTPS address, and asks before it removes one", async () => {
   const message = () => page.textContent("#mcp-error");
   await page.click("#mcp-probe");
   await expect.poll(message).toBe("Save an HTTPS server before checking it.");
@@ -219,6 +241,11 @@ test("checks the first server that has an address, and asks before it removes on
   await page.click("#mcp-save");
   await expect.poll(message).toBe("Saved.");
   await page.selectOption("#mcp-transport", "http");
+  await page.fill("#mcp-url", "http://127.0.0.1:9/mcp");
+  await page.click("#mcp-save");
+  await page.waitForSelector("#mcp-list >> text=/http · /");
+  await page.click("#mcp-probe");
+  await expect.poll(message).toBe("Save an HTTPS server before checking it.");
   await page.fill("#mcp-url", service.url);
   await page.fill("#mcp-token", "right-token");
   await page.click("#mcp-save");
@@ -230,5 +257,8 @@ test("checks the first server that has an address, and asks before it removes on
   await page.getByRole("button", { name: "Delete Workshop" }).first().click();
   await page.click("dialog[open] >> text='Delete'");
   await expect.poll(message).toBe("Connection removed.");
-  expect(await main.ask("vantor:mcp:list")).toMatchObject([{ transport: "http" }]);
+  expect(await main.ask("vantor:mcp:list")).toMatchObject([
+    { url: "http://127.0.0.1:9/mcp" },
+    { url: service.url },
+  ]);
 });

@@ -40,7 +40,6 @@ test("a program that was added by hand shows its tools after a turn, and the use
 
   await send(app, "execute", { say: "Done" });
   await hear(app, "Completed");
-  await page.click("[data-settings=mcp]");
   await page.click("text=Tool permissions · 8 tools");
   await page.uncheck("[aria-label='Enable flood']");
   await page.waitForSelector("text=Effective: off, not offered to the agent");

@@ -40,7 +40,7 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
     ...{ type: "password", autocomplete: "off", spellcheck: false, placeholder: "Access token" },
     ariaLabel: `${service.name} access token`,
   });
-  const primary = button("Connect", "primary", connect);
+  const primary = button("Connect", "primary", clickConnect);
 
   const feedbackHost = el("div", { className: "mcp-feedback", hidden: true });
   const feedback = createCardFeedback(feedbackHost);
@@ -56,7 +56,12 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
     onLoadScopes: loadScopes,
   });
   const token = field("Access token", "password");
-  const authenticate = button("", "", connect);
+  const authenticate = button("", "", clickConnect);
+  for (const input of [inlineToken, token.input]) {
+    input.addEventListener("keydown", ({ key, repeat }) => {
+      if (key === "Enter" && !repeat) void connect();
+    });
+  }
   const save = button("Save", "primary", saveChanges);
   const remove = button("Remove connection", "danger", removeConnection);
   const settings = section(
@@ -111,6 +116,7 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   function show(next: McpConnectionSummary | undefined, policy: SecurityPolicyView | null) {
     saved = next;
     nickname.textContent = next?.nickname ?? "";
+    nickname.title = nickname.textContent;
     paintStatus();
     // The status says by itself that one must sign in again.
     const isTold = next && next.authState !== "stale";
@@ -155,6 +161,11 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
     token.input.value = "";
   }
 
+  /** A double click would begin the sign-in anew, in another tab of the browser. */
+  function clickConnect({ detail }: MouseEvent) {
+    if (detail < 2) void connect();
+  }
+
   async function connect() {
     const typed = inlineToken.value || token.input.value;
     clearTokens();
@@ -169,7 +180,12 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
       feedback.progress(waiting);
       try {
         const id = saved && !fields.isEdited() ? saved.id : (await saveDraft()).id;
-        await (usesToken ? mcp.validate({ id, token: typed }) : mcp.authorize({ id }));
+        const connections = await (usesToken
+          ? mcp.validate({ id, token: typed })
+          : mcp.authorize({ id }));
+        // Who is signed in may still be unable to use the service.
+        const connection = connections.find((each) => each.id === id);
+        if (connection?.authState !== "healthy") throw new Error(connection?.lastError);
         if (isNewest()) feedback.success("Connected.");
       } finally {
         // What was saved stays saved, and why it can't be used is known by now.

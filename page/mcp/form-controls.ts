@@ -13,7 +13,7 @@ export function tickBox(caption: string, onchange?: () => void) {
   return { box, row: el("label", { className: "settings-check" }, box, caption) };
 }
 
-export function button(label: string, className: string, onclick: () => unknown) {
+export function button(label: string, className: string, onclick: (event: MouseEvent) => unknown) {
   return el("button", { type: "button", className, onclick }, label);
 }
 

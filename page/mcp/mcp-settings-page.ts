@@ -130,7 +130,7 @@ export function mountMcp(focusedProjectId: () => string | null) {
 
   function probe() {
     return act(async () => {
-      const server = state.servers.find(({ url }) => url);
+      const server = state.servers.find(({ url }) => url?.startsWith("https:"));
       if (!server) return showError("Save an HTTPS server before checking it.");
       feedback.show({ variant: "info", title: "Checking…" });
       try {

@@ -15,12 +15,13 @@ interface McpCatalogElements extends CardHooks {
 export function mountMcpCatalog({ search, host, ...hooks }: McpCatalogElements) {
   const cards = new Map(MCP_SERVICES.map((each) => [each.id, createConnectCard(each, hooks)]));
   const regions = new Map<string, ReturnType<typeof createRegion>>();
-  host.replaceChildren();
+  const nothing = el("p", { className: "text-muted", hidden: true }, "No services match.");
+  host.replaceChildren(nothing);
 
   function arrange(records: readonly McpConnectionSummary[]) {
     for (const { id, label, services } of groupMcpServices(records)) {
       const region = regions.get(id) ?? createRegion(id, label);
-      if (!regions.has(id)) host.append(region.element);
+      if (!regions.has(id)) nothing.before(region.element);
       regions.set(id, region);
       const elements = services.flatMap((service) => cards.get(service.id)?.element ?? []);
       setChildren(region.list, elements);
@@ -32,6 +33,7 @@ export function mountMcpCatalog({ search, host, ...hooks }: McpCatalogElements) 
     for (const { element, list } of regions.values()) {
       element.hidden = [...list.children].every((card) => (card as HTMLElement).hidden);
     }
+    nothing.hidden = [...cards.values()].some(({ element }) => !element.hidden);
   }
 
   search.addEventListener("input", applyFilter);

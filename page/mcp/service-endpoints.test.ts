@@ -9,6 +9,7 @@ import {
 
 test.each([
   ["/mcp/", "/mcp/readonly"],
+  ["/", "/readonly"],
   ["/mcp/?a=1", "/mcp/readonly?a=1"],
 ])("GitHub's address %s can be made read-only and back", (before, after) => {
   const origin = new URL(mcpService("github")?.endpoint ?? "").origin;

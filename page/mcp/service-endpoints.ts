@@ -36,7 +36,7 @@ export function setGithubReadonly(url: string, enabled: boolean): string {
   const next = new URL(url);
   const path = pathWithoutSlash(url);
   const plain = path.endsWith(READ_ONLY) ? path.slice(0, -READ_ONLY.length) : path;
-  next.pathname = enabled ? `${plain}${READ_ONLY}` : `${plain.replace(/\/$/, "")}/`;
+  next.pathname = plain.replace(/\/$/, "") + (enabled ? READ_ONLY : "/");
   return next.href;
 }
 
