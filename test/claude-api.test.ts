@@ -55,4 +55,13 @@ test("with an API key Claude reads and changes a project through Vantor's own to
   const searched = requests.find(({ body }) => body?.messages?.length === 3);
   expect(lastResult(searched as ApiRequest)).toMatchObject({ count: 1, redacted: false });
   expect(app.output()).not.toContain(KEY);
+
+  // The key is out of reach while the keyring is locked.
+  await page.fill("#agent-prompt", "Go on");
+  const canSend = () => page.isEnabled("#agent-send");
+  await expect.poll(canSend).toBe(true);
+  await page.evaluate(() => vantor.keyring.lock());
+  await expect.poll(canSend).toBe(false);
+  await page.evaluate(() => vantor.keyring.unlock({ passphrase: "a long passphrase" }));
+  await expect.poll(canSend).toBe(true);
 });

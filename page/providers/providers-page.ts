@@ -69,7 +69,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
     },
     {
       card: mountOpenAiApiCard(hooks, openKeyDialog),
-      ...{ read: agent.openAiApiStatus, follow: agent.onOpenAiApiStatus },
+      ...{ read: agent.openAiApiStatus, follow: agent.onOpenAiApiStatus, hasKey: true },
     },
     {
       card: claudeAccount,
@@ -77,7 +77,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
     },
     {
       card: mountClaudeApiCard(hooks, openKeyDialog),
-      ...{ read: agent.claudeApiStatus, follow: agent.onClaudeApiStatus },
+      ...{ read: agent.claudeApiStatus, follow: agent.onClaudeApiStatus, hasKey: true },
     },
     {
       card: mountCursorCard(hooks),
@@ -90,6 +90,17 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
       onProviderReady();
     });
   }
+
+  /** Keys of the user can be read only while the keyring is open. */
+  vantor.keyring.onState(async () => {
+    const withKey = cards.filter(({ hasKey }) => hasKey);
+    const answers = await Promise.allSettled(withKey.map(({ read }) => read()));
+    for (const [index, { card }] of withKey.entries()) {
+      const answer = answers[index];
+      if (answer?.status === "fulfilled") card.paint(answer.value);
+    }
+    onProviderReady();
+  });
 
   async function refresh() {
     if (isActing) return;
