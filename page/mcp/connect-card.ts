@@ -64,11 +64,11 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   }
   const save = button("Save", "primary", saveChanges);
   const remove = button("Remove connection", "danger", removeConnection);
+  const formActions = el("div", { className: "toolbar" }, authenticate, save);
+  const dangerZone = el("div", { className: "mcp-danger" }, remove);
   const settings = section(
     ...(["connection", "settings-2", "Connection settings"] as const),
-    ...[...fields.rows, token.row],
-    el("div", { className: "toolbar" }, authenticate, save),
-    el("div", { className: "mcp-danger" }, remove),
+    ...[...fields.rows, token.row, formActions, dangerZone],
   );
   for (const event of ["input", "change", "click"]) settings.addEventListener(event, paintForm);
 
@@ -124,7 +124,7 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
     fields.show(next);
     paintForm();
 
-    for (const part of [authenticate, remove, permissions, diagnostics]) part.hidden = !next;
+    for (const part of [formActions, dangerZone, permissions, diagnostics]) part.hidden = !next;
     if (next) {
       overrides.show(next);
       tools.show(next, policy);
@@ -218,7 +218,7 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
       feedback.progress("Loading provider scope metadata…");
       const { scopes, message } = await mcp.scopes({ endpoint: fields.endpoint() });
       fields.offerScopes(scopes);
-      feedback.success(message);
+      feedback.show({ variant: scopes.length > 0 ? "success" : "warning", title: message });
     });
   }
 

@@ -99,7 +99,7 @@ export function createConnectionPolicyBlock(
     /** A choice that isn't saved yet stays. */
     show(next: McpConnectionSummary) {
       for (const { kind, select } of selects) {
-        const isUnchanged = !saved || select.value === saved.connectionPolicy[kind];
+        const isUnchanged = saved?.id !== next.id || select.value === saved.connectionPolicy[kind];
         if (isUnchanged) select.value = next.connectionPolicy[kind];
       }
       saved = next;

@@ -1,4 +1,8 @@
-import type { McpConnectionSummary, McpToolAction } from "../../common/mcp-connections";
+import type {
+  McpConnectionSummary,
+  McpToolAction,
+  McpToolResetPayload,
+} from "../../common/mcp-connections";
 import type { SecurityPolicyView } from "../../common/security-policy";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
@@ -59,7 +63,10 @@ export function createToolPermissions(
   );
   const resetButton = button("Reset to defaults", "", reset);
   const noticeHost = el("div", { hidden: true });
-  const notice = createTimedNotice((spec) => setInlineNotice(noticeHost, spec, notice.clear));
+  const notice = createTimedNotice((spec) => {
+    const isProgress = spec?.variant === "info";
+    setInlineNotice(noticeHost, spec, isProgress ? undefined : notice.clear);
+  });
   const list = el("ul", { className: "mcp-tools" });
   const nothing = el("p", { className: "text-muted" }, "No tools match.");
 
@@ -134,11 +141,7 @@ export function createToolPermissions(
 
   function classify(toolName: string, choice: string) {
     const { id } = saved;
-    if (choice === MCP_TOOL_AUTOMATIC_VALUE) {
-      return change(async () =>
-        mcpResetOutcomeText((await mcp.toolReset({ id, toolName })).recheck),
-      );
-    }
+    if (choice === MCP_TOOL_AUTOMATIC_VALUE) return change(() => giveBack({ id, toolName }));
     const message = `Classify ${toolName} as Read? It will run without approval, including in Plan and Ask.`;
     return change(
       async () => {
@@ -152,10 +155,13 @@ export function createToolPermissions(
 
   function reset() {
     const question = mcpResetConfirmation(mcpResetScope(rows, saved.connectionPolicy));
-    return change(
-      async () => mcpResetOutcomeText((await mcp.toolReset({ id: saved.id })).recheck),
-      [question, "Reset to defaults"],
-    );
+    return change(() => giveBack({ id: saved.id }), [question, "Reset to defaults"]);
+  }
+
+  async function giveBack(tools: McpToolResetPayload) {
+    // The server may take its time to answer.
+    notice.show({ variant: "info", title: "Checking this connection again…" });
+    return mcpResetOutcomeText((await mcp.toolReset(tools)).recheck);
   }
 
   return { element, show };
