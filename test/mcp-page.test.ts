@@ -254,9 +254,10 @@ test("checks the first server with an HTTPS address, and asks before it removes 
   await page.click("#mcp-probe");
   await expect.poll(message).toMatch(/^Saved HTTPS server is/);
 
-  await page.getByRole("button", { name: "Delete Workshop" }).first().click();
-  await page.click("dialog[open] >> text='Delete'");
+  await page.getByRole("button", { name: "Delete Workshop" }).first().press("Enter");
+  await page.press("dialog[open] >> text='Delete'", "Enter");
   await expect.poll(message).toBe("Connection removed.");
+  await page.waitForSelector("#mcp-list:focus");
   expect(await main.ask("vantor:mcp:list")).toMatchObject([
     { url: "http://127.0.0.1:9/mcp" },
     { url: service.url },

@@ -2,6 +2,7 @@ import type { McpConnectionSummary } from "../../common/mcp-connections";
 import type { ProjectSummary } from "../../common/projects";
 import type { SecurityPolicyView } from "../../common/security-policy";
 import { el } from "../shell/element";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { setChildren } from "../shell/set-children";
 import { button } from "./form-controls";
 import { createToolPermissions, type ToolPermissionHooks } from "./tool-permissions";
@@ -15,6 +16,8 @@ export function createManualServers(list: HTMLElement, hooks: ManualServerHooks)
   /** By id. */
   let items = new Map<string, ReturnType<typeof createItem>>();
   const none = el("li", { className: "text-muted" }, "No MCP servers configured.");
+  list.tabIndex = -1;
+  const keepFocus = createFocusKeeper([list], list);
 
   function createItem() {
     const line = el("span", { className: "mcp-server-line" });
@@ -46,6 +49,7 @@ export function createManualServers(list: HTMLElement, hooks: ManualServerHooks)
       for (const server of servers) items.get(server.id)?.show(server, projects, policy);
       const elements = [...items.values()].map(({ element }) => element);
       setChildren(list, elements.length > 0 ? elements : [none]);
+      keepFocus();
     },
   };
 }

@@ -70,15 +70,15 @@ export function createToolPermissions(
   const list = el("ul", { className: "mcp-tools" });
   const nothing = el("p", { className: "text-muted" }, "No tools match.");
 
-  const header = [title, total, chips];
+  const header = el("span", { className: "mcp-tool-head" }, title, total, chips);
   const body = [
     el("p", { className: "text-muted" }, MCP_TOOLS_NOTE),
     el("div", { className: "toolbar mcp-tool-search" }, search, filter, resetButton),
     ...[noticeHost, list, nothing],
   ];
   const element = isEmbedded
-    ? el("div", { className: "mcp-block" }, el("div", { className: "mcp-tool-head" }, ...header))
-    : el("details", { className: "mcp-block" }, el("summary", {}, ...header));
+    ? el("div", { className: "mcp-block" }, header)
+    : el("details", { className: "mcp-block" }, el("summary", {}, header));
   element.append(...body);
 
   function show(next: McpConnectionSummary, policy: SecurityPolicyView | null) {
