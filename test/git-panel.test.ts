@@ -94,6 +94,7 @@ test("text is found in a folder, and a hit opens at its line", async () => {
   await expect.poll(() => text(page, "#search-status")).toBe("1 match");
   await page.click(".search-hit");
   await expect.poll(() => text(page, "#editor-host .cm-activeLine")).toBe("const needle = 1;");
+  expect(await page.locator(".search-hit").count()).toBe(1);
 
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("other words");

@@ -192,6 +192,11 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
   );
   await page.click(".search-hit >> nth=1");
   await expect.poll(() => told("reveal")).toEqual([["reveal", 8, 0]]);
+  // The editor takes the focus along, and the next hit waits.
+  await page.click(".search-hit >> nth=2");
+  await stage.focus(lib.id);
+  expect(await page.locator(".search-hit").count()).toBe(3);
+  await stage.focus(shop.id);
   expect(requests("vantor:search:run").at(-1)).toEqual({
     ...{ projectId: shop.id, query: "second", include: null, exclude: null },
     ...{ regex: false, matchCase: false, wholeWord: false },

@@ -39,8 +39,12 @@ interface SearchState {
   running: object | undefined;
   status: string;
   error: string;
-  /** For the project that was focused then. */
-  result: (SearchResult & { projectId: string }) | undefined;
+  result: SearchResult | undefined;
+  /**
+   * With one of these focused the result holds: the project that was focused then, and those of the
+   * hits that were opened, since opening a file moves the focus along.
+   */
+  heldFor: ReadonlySet<string | null>;
 }
 
 /** Finds text in the files of all projects. */
@@ -48,11 +52,12 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
   const { query, regex, matchCase, wholeWord, include, exclude } = parts;
   const fields = [query, regex, matchCase, wholeWord, include, exclude];
   let projects: readonly ProjectSummary[] = [];
+  let focusedId = hooks.projectId();
   let state: SearchState = idle();
 
   function idle(): SearchState {
     const status = searchIdleText(hooks.projectId() !== null);
-    return { running: undefined, status, error: "", result: undefined };
+    return { running: undefined, status, error: "", result: undefined, heldFor: new Set() };
   }
 
   function update(change: Partial<SearchState>) {
@@ -96,7 +101,8 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
       const { available, hits, truncated } = result;
       update({
         running: undefined,
-        result: { ...result, projectId },
+        result,
+        heldFor: new Set([projectId]),
         status: available ? searchResultText(hits.length, truncated) : "",
         error: available ? "" : "Search is unavailable",
       });
@@ -146,10 +152,10 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
   }
 
   async function openHit({ projectId, path, line }: SearchHit) {
-    if (state.result?.projectId !== hooks.projectId()) {
+    if (!state.heldFor.has(hooks.projectId())) {
       return update({ error: "This result is no longer available." });
     }
-    update({ error: "" });
+    update({ error: "", heldFor: new Set([...state.heldFor, projectId]) });
     try {
       await hooks.openFile(projectId, path, path.slice(path.lastIndexOf("/") + 1), line);
     } catch (failure) {
@@ -182,6 +188,9 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
 
   return {
     setProject() {
+      const before = focusedId;
+      focusedId = hooks.projectId();
+      if (focusedId === before || (!state.running && state.heldFor.has(focusedId))) return;
       cancel();
       update(idle());
     },
