@@ -276,7 +276,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     const isReady = await ensureReady();
     if (turn.signal.aborted) return "cancelled";
     if (!isReady || !codex || !isSignedIn()) {
-      turn.onText("Sign in to OpenAI ChatGPT in Settings.");
+      turn.onText(apiKey ? "Codex could not start." : "Sign in to OpenAI ChatGPT in Settings.");
       return "failed";
     }
     return codex.turns.run(turn);

@@ -99,6 +99,9 @@ test("looks for a model again after a start, and tells why there is none", async
   answer.status = 401;
   expect(await send()).toEqual(["failed", "OpenAI rejected the API key."]);
   answer.status = 200;
+  codex.answers.initialize = "refused";
+  expect(await send()).toEqual(["failed", "Codex could not start.", "OpenAI API request failed."]);
+  codex.answers.initialize = {};
   codex.answers["turn/start"] = "refused";
   expect(await send()).toEqual(["failed", "OpenAI API request failed."]);
 });
