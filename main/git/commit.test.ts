@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { PolicyDecision } from "../../common/settings";
@@ -181,19 +181,23 @@ test("many files are committed at once while others change", async () => {
   expect(project.git("ls-tree", "-r", "--name-only", "HEAD").trim().split("\n")).toHaveLength(300);
 });
 
-test("cancelling ends a hook that hangs", async () => {
+test.each([
+  ["pre-commit", { status: "failed", message: "Git commit was cancelled." }, ["a.txt"]],
+  ["post-commit", { status: "committed", message: "Committed staged changes." }, []],
+])("cancelling ends a %s hook that hangs", async (hook, answer, staged) => {
   const project = gitProject();
-  project.write({ "a.txt": "a" });
+  project.commit({ "a.txt": "a" });
+  project.write({ "a.txt": "b" });
   project.git("add", "-A");
   const begun = join(project.home, "begun");
-  const hook = join(project.root, ".git/hooks/pre-commit");
-  writeFileSync(hook, `#!/bin/sh\ntouch '${begun}'\nsleep 60\n`, { mode: 0o755 });
+  const script = `#!/bin/sh\ntouch '${begun}'\nsleep 60\n`;
+  writeFileSync(join(project.root, ".git/hooks", hook), script, { mode: 0o755 });
   const { commit, controller } = commitsOf(project);
-  const outcome = commit("Begin");
-  const { existsSync } = await import("node:fs");
-  await expect.poll(() => existsSync(begun), { timeout: 20_000 }).toBe(true);
+  const outcome = commit("Go on");
+  await expect.poll(() => existsSync(begun)).toBe(true);
   controller.abort();
-  expect(await outcome).toEqual({ status: "failed", message: "Git commit was cancelled." });
+  expect(await outcome).toEqual(answer);
+  expect(project.staged()).toEqual(staged);
   // Nothing is left that would keep the next one out.
-  project.git("commit", "-q", "--no-verify", "-m", "Begin");
+  project.git("-c", "core.hooksPath=/dev/null", "commit", "-q", "--allow-empty", "-m", "Next");
 });

@@ -9,7 +9,7 @@ import {
   refuse,
 } from "./guarded-change";
 import { createPageRecords } from "./page-records";
-import { isComplete, type Repository } from "./repository";
+import { isComplete, type Repository, uncancelled } from "./repository";
 import type { AuthorizationScope } from "./staged-authorizations";
 import { readBlobs, type StagedChanges, stagedChanges } from "./staged-blobs";
 
@@ -62,10 +62,15 @@ export function createGitCommits(input: GitChangeInput) {
     requireApproval(message, "Global Policy requires approval for git commit.");
     reviews.discard(reviewId, scope.pageId);
     // Quiet, since the summary of a large commit would fill the output after it was made.
-    const result = await repository.change(["commit", "-q", "-m", message], {
-      ...{ maxBytes: OUTPUT_BYTES, env: commitEnv },
-    });
-    if (!isComplete(result)) {
+    const isDone = await repository
+      .change(["commit", "-q", "-m", message], { maxBytes: OUTPUT_BYTES, env: commitEnv })
+      .then(isComplete, async (failure) => {
+        // Cancelling may have ended no more than a hook that runs after the commit.
+        const left = await stagedChanges(uncancelled(repository));
+        if (staged?.listing.length && left?.listing.length === 0) return true;
+        throw failure;
+      });
+    if (!isDone) {
       const advice = "Check the staged changes, Git identity, and commit hooks.";
       return { status: "failed", message: `Git commit failed. ${advice}` };
     }
