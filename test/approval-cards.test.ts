@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ApprovalCard } from "../common/approvals";
+import { chatId, openChatStage } from "./chat-stage";
 import { openStage } from "./stage";
 
 const card = (id: string, more: Partial<ApprovalCard> = {}): ApprovalCard => ({
@@ -84,14 +85,16 @@ test("whoever writes on while a decision is under way decides nothing else", asy
 });
 
 test("a click counts only for a card that the user could see there", async () => {
-  const { page, sent, show, close } = await openApprovals([card("one")]);
+  const { page, sent, show, setTime, close } = await openApprovals([card("one")]);
   const place = await page.getByRole("button", { name: "Allow" }).boundingBox();
   const click = () => page.mouse.click((place?.x ?? 0) + 5, (place?.y ?? 0) + 5);
-  await page.waitForTimeout(600);
+  await setTime(60_000);
   await show([card("two"), card("one")]);
   await click();
-  await page.waitForTimeout(600);
+  // Answered after a decision that the click may have sent.
+  await page.evaluate("vantor.agent.approvals()");
   expect(sent.some(({ channel }) => channel.endsWith("decide"))).toBe(false);
+  await setTime(60_600);
   await click();
   await expect.poll(() => sent.at(-1)?.payload).toMatchObject({ approvalId: "two" });
   await close();
@@ -127,30 +130,26 @@ test("a card says when it hides the end of a text", async () => {
   await close();
 });
 
-test("what stands above or in a card pushes no buttons out of sight", async () => {
-  const { page, show, close } = await openApprovals([]);
-  await page.setViewportSize({ width: 960, height: 640 });
-  await page.evaluate(() => {
-    const { approvals } = globalThis as unknown as {
-      approvals: { addNotice(id: string, notice: object): void };
-    };
-    for (const text of ["a", "b", "c"]) approvals.addNotice("c", { title: "", text });
-  });
-  const lines = "one more line\n".repeat(60);
-  await show([
-    card("one", { preview: lines, arguments: { text: lines, omitted: 9 } }),
-    card("two"),
-  ]);
-  const isInSight = () =>
+test("in a low window neither notices nor long texts push buttons out of sight", async () => {
+  const { page, push, event, close } = await openChatStage({ size: { width: 960, height: 640 } });
+  const conversationId = chatId("a");
+  for (const text of ["a", "b", "c"]) {
+    await event({ conversationId, kind: "notice", title: "", text, settings: "mcp" });
+  }
+  const text = "one more line\n".repeat(60);
+  const long = { conversationId, preview: text, arguments: { text, omitted: 9 } };
+  await push("vantor:agent:approvals-event", [card("one", long), card("two", long)]);
+  const isInSight = (selector: string) => () =>
     page
-      .getByRole("button", { name: "Block" })
+      .locator(selector)
       .first()
       .evaluate((button) => {
-        const region = document.querySelector("#agent-approvals")?.getBoundingClientRect();
-        const { top, bottom } = button.getBoundingClientRect();
-        return region !== undefined && top >= region.top && bottom <= region.bottom;
+        const { left, top, width, height } = button.getBoundingClientRect();
+        const there = document.elementFromPoint(left + width / 2, top + height - 1);
+        return there !== null && button.contains(there);
       });
-  await expect.poll(isInSight).toBe(true);
+  await expect.poll(isInSight("[aria-label='Block Broker operation']")).toBe(true);
+  await expect.poll(isInSight("#agent-attach")).toBe(true);
   await close();
 });
 
