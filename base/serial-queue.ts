@@ -12,3 +12,20 @@ export function createSerialQueue(): SerialQueue {
     return outcome;
   };
 }
+
+/** The same for tasks of which a few may run side by side. */
+export function createLimitedQueue(atOnce: number): SerialQueue {
+  const waiting: (() => void)[] = [];
+  let free = atOnce;
+  return async (task) => {
+    if (free > 0) free -= 1;
+    else await new Promise<void>((resolve) => waiting.push(resolve));
+    try {
+      return await task();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else free += 1;
+    }
+  };
+}

@@ -1,4 +1,5 @@
 import { type Lazy, lazy } from "../../base/lazy";
+import { createLimitedQueue } from "../../base/serial-queue";
 import type { ReadyServices, Services } from "../services";
 import { executeGitTool, type GitAgentToolResult } from "./agent-tools";
 import { createGitCommits, type GitCommits } from "./commit";
@@ -27,6 +28,9 @@ export function createGitServices(
     // One for both: a commit doesn't ask again about what was reviewed while staging.
     authorizations: createStagedAuthorizations(),
   };
+  // An agent can ask a hundred things at once, and nothing else happens while a program is started.
+  const inspections = createLimitedQueue(4);
+
   async function authorize() {
     const security = later().requireSecurity();
     const [decision, safeguardPatterns] = await Promise.all([
@@ -42,10 +46,12 @@ export function createGitServices(
     requireGitCommits: lazy(() => createGitCommits(changes)),
     agentGitTool: (name, args, roots) =>
       toolSlots.hold("git for agents", (signal) =>
-        executeGitTool(name, args, roots, {
-          ...{ authorize, signal },
-          audit: (event) => console.info(`[git-inspect] ${JSON.stringify(event)}`),
-        }),
+        inspections(() =>
+          executeGitTool(name, args, roots, {
+            ...{ authorize, signal },
+            audit: (event) => console.info(`[git-inspect] ${JSON.stringify(event)}`),
+          }),
+        ),
       ),
   };
 }
