@@ -73,6 +73,10 @@ test("nothing of a private key is left", () => {
   });
   const shown = output(`$ cat key\n${privateKey}$ npm test\nall is well`) ?? "";
   expect(shown.replaceAll("[redacted]\n", "")).toBe("$ cat key\n$ npm test\nall is well");
+  const lastLines = output(
+    `$ tail -4 key\n${privateKey.split("\n").slice(-5).join("\n")}$ npm test`,
+  );
+  expect(lastLines?.replaceAll("[redacted]\n", "")).toBe("$ tail -4 key\n$ npm test");
 });
 
 test("the newest of long output is kept, in a fence that it can't end", () => {

@@ -12,7 +12,7 @@ const AUTHORIZATION_VALUE = /\bauthorization\s*:\s*\S/i;
 const BEARER_VALUE = /\bbearer\s+\S/i;
 /** The lines between the two are as secret as the key, and some too short to look like it. */
 const KEY_EDGE = /-----(BEGIN|END) [A-Z ]*PRIVATE KEY-----/;
-const KEY_LINE = /^\s*(?:[\w+/=]*|[\w-]+: .*)\s*$/;
+const KEY_LINE = /^(?:[\w+/=]*|[\w-]+: .*)$/;
 
 const REDACTED = "[redacted]";
 
@@ -51,16 +51,26 @@ function tidyLines(raw: string): string[] {
 }
 
 function withoutSecrets(lines: readonly string[]) {
-  let isInKey = false;
+  // The output may begin or end in the middle of a key.
+  const isBelowBegin = linesOfKeys(lines, "BEGIN");
+  const isAboveEnd = linesOfKeys(lines.toReversed(), "END").toReversed();
   let redacted = false;
-  const shown = lines.map((line) => {
-    const [, edge] = KEY_EDGE.exec(line) ?? [];
-    isInKey = edge ? edge === "BEGIN" : isInKey && KEY_LINE.test(line);
-    const isSecret = isInKey || edge !== undefined || sensitiveTerminalLine(line);
+  const shown = lines.map((line, index) => {
+    const isSecret = isBelowBegin[index] || isAboveEnd[index] || sensitiveTerminalLine(line);
     redacted ||= isSecret;
     return isSecret ? REDACTED : line;
   });
   return { text: shown.join("\n"), redacted };
+}
+
+/** Tells of each line whether it belongs to a key that starts with this edge. */
+function linesOfKeys(lines: readonly string[], start: "BEGIN" | "END"): boolean[] {
+  let isInKey = false;
+  return lines.map((line) => {
+    const [, edge] = KEY_EDGE.exec(line) ?? [];
+    isInKey = edge ? edge === start : isInKey && KEY_LINE.test(line.trim());
+    return isInKey || edge !== undefined;
+  });
 }
 
 function sensitiveTerminalLine(line: string): boolean {

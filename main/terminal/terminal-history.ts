@@ -5,6 +5,7 @@ import {
   type TerminalProfileCatalog,
   type TerminalTranscriptView,
 } from "../../common/terminal";
+import { settleRedrawnLines } from "./redrawn-lines";
 import type { ShellProfiles } from "./shell-profiles";
 import type { TerminalSessions } from "./terminal-sessions";
 import type { TerminalSessionMetadata } from "./transcript-records";
@@ -49,10 +50,17 @@ export function createTerminalHistory(input: TerminalHistoryInput) {
     return { profileName, createdAt, lastActivityAt, transcriptBytes };
   }
 
+  function outputOf({ terminalSessionId, cols }: TerminalSessionMetadata, bytes: number) {
+    const { text, truncated } = transcripts.output(terminalSessionId, {
+      events: MOST_EVENTS,
+      bytes,
+    });
+    return { text: settleRedrawnLines(text, cols), truncated };
+  }
+
   function viewOf(metadata: TerminalSessionMetadata): TerminalTranscriptView {
     const { terminalSessionId: sessionId, name, state, createdAt, lastActivityAt } = metadata;
-    const limit = { events: MOST_EVENTS, bytes: VIEW_BYTES };
-    const { text, truncated } = transcripts.output(sessionId, limit);
+    const { text, truncated } = outputOf(metadata, VIEW_BYTES);
     return {
       ...{ sessionId, name, state, createdAt, lastActivityAt, truncated },
       text: formatTerminalTranscriptText(text),
@@ -99,8 +107,7 @@ export function createTerminalHistory(input: TerminalHistoryInput) {
       if ((await profiles.agentPolicy(metadata.profileId)) === "block") {
         throw new Error("Terminal review is not allowed for this profile");
       }
-      const limit = { events: MOST_EVENTS, bytes: TERMINAL_REVIEW_MAX_INPUT_BYTES };
-      const output = selection ?? transcripts.output(id, limit).text;
+      const output = selection ?? outputOf(metadata, TERMINAL_REVIEW_MAX_INPUT_BYTES).text;
       if (output.trim() === "") throw new Error("No terminal output is available to review");
       return { rootId: metadata.rootId, name: sessions.get(id)?.name ?? metadata.name, output };
     },

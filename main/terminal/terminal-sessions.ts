@@ -46,6 +46,12 @@ export interface TerminalSessionsInput {
 
 export type TerminalSessions = ReturnType<typeof createTerminalSessions>;
 
+/**
+ * The windows take a piece when its text is on the screen. With fewer ones under way they would wait
+ * for the next, and with more Ctrl+C would seem to do nothing.
+ */
+const PIECES_AT_ONCE = 4;
+
 /** Makes an emulator forget all that it shows. */
 const RESET = "\x1bc";
 
@@ -89,6 +95,7 @@ export function createTerminalSessions(input: TerminalSessionsInput) {
     const handle = openTerminal({ file, args, cwd, env, cols, rows });
     const output = createPacedPush({
       deliver: (data) => emit({ kind: "data", sessionId: id, data }),
+      piecesAtOnce: PIECES_AT_ONCE,
       onFull: handle.pause,
       onDrained: handle.resume,
     });
