@@ -133,11 +133,17 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     if (size > sessionBytes) attempt("rotate", id, undefined, () => cutTranscript(id));
   }
 
+  function replaceTranscript(id: string, data: string | Uint8Array) {
+    // Windows replaces no file that is open.
+    writers.get(id)?.stop();
+    replaceStoredFile(transcriptFile(id), data);
+  }
+
   /** Keeps whole lines from the newer half. */
   function cutTranscript(id: string) {
     const bytes = readStoredFile(transcriptFile(id));
     const lineEnd = bytes.indexOf("\n", bytes.length - Math.floor(sessionBytes / 2));
-    replaceStoredFile(transcriptFile(id), lineEnd < 0 ? "" : bytes.subarray(lineEnd + 1));
+    replaceTranscript(id, lineEnd < 0 ? "" : bytes.subarray(lineEnd + 1));
   }
 
   function update(id: string, change: Partial<TerminalSessionMetadata>, atOnce = true) {
@@ -181,16 +187,15 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     inspect,
 
     /** A session that was recorded before as another's is not recorded. */
-    openSession({ id, ...session }: NewSession) {
+    openSession({ id, profileId, rootId, shell, name, cwd, cols, rows }: NewSession) {
       attempt("metadata", isUuid(id) ? id : null, undefined, () => {
         const stored = inspect(id);
         const record = parseMetadata(id, {
-          ...{ schemaVersion: 1, terminalSessionId: id, ...session },
+          ...{ schemaVersion: 1, terminalSessionId: id, profileId, rootId, shell, name, cwd },
           ...{ createdAt: stored?.createdAt ?? time(), lastActivityAt: time(), closedAt: null },
-          state: "ready",
+          ...{ state: "ready", cols, rows },
         });
-        const isOthers =
-          stored && (stored.rootId !== session.rootId || stored.profileId !== session.profileId);
+        const isOthers = stored && (stored.rootId !== rootId || stored.profileId !== profileId);
         if (!record || live.has(id) || isOthers) throw new Error("Not to be recorded");
         live.set(id, record);
         if (writeRecord(record)) append(id, { type: "session_started" });
@@ -255,7 +260,7 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     clear: (id: string) =>
       attempt("clear", id, false, () => {
         requireSession(id);
-        replaceStoredFile(transcriptFile(id), "");
+        replaceTranscript(id, "");
         update(id, {});
         return true;
       }),
@@ -264,11 +269,12 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     deleteHistory: (id: string) =>
       attempt("delete", id, false, () => {
         requireSession(id);
+        writers.get(id)?.stop();
         rmSync(folderOf(id), { recursive: true, force: true });
         const record = live.get(id);
         if (!record) return true;
         if (!writeRecord(record)) return false;
-        replaceStoredFile(transcriptFile(id), "");
+        replaceTranscript(id, "");
         return true;
       }),
   };
