@@ -40,6 +40,8 @@ export interface AcpClientOptions {
   resumeSessions: boolean;
   /** The agent's own mode, in which it asks before it changes anything. */
   sessionMode?: string;
+  /** Where the agent writes its plan before it hands it in: no file that the user would miss. */
+  planFile?: RegExp;
   /** The tool servers as this agent takes them, and its own settings for the session. */
   sessionSetup?(turn: AcpTurn): SessionSetup;
 }
@@ -251,8 +253,9 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     const { sessionId, update } = fields(params);
     if (!current || !session || sessionId !== session.id) return;
     const news = fields(update);
-    const { onActivity } = current.input;
-    const paths = current.changedPaths(news);
+    const { mode, onActivity } = current.input;
+    const isPlan = (path: string) => mode === "plan" && options.planFile?.test(path) === true;
+    const paths = current.changedPaths(news).filter((path) => !isPlan(path));
     if (!current.isPrompting) return;
     if (paths.length > 0) onActivity({ op: "acp_paths", paths });
     const activity = cursorUpdateActivity(news);

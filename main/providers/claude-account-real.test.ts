@@ -93,9 +93,11 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     const stage = await openClaudeStage(
       ({ conversation }) => replies.shift()?.(conversation) ?? { text: "Done." },
     );
-    const { host, git, settled, told } = stage;
+    const { host, git, settled, told, jobs, projectRoots } = stage;
+    const [project] = await projectRoots.loadProjects();
     await host.send({ mode: "plan", text: "How would you count on?" });
     await settled();
+    expect(await jobs.list(project?.id ?? null)).toMatchObject([{ changedFiles: [] }]);
     expect(told()).toContain("text: Plan saved as a draft. Choose Queue, Execute, or Stash.");
     expect((await host.readPlan()).markdown).toContain("1. Write two.");
 

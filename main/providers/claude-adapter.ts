@@ -159,6 +159,7 @@ export function openClaudeAcp(transport: LineTransport) {
     requireHttpMcpCapability: true,
     resumeSessions: true,
     sessionMode: "default",
+    planFile: /[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/,
     sessionSetup,
   });
 }
