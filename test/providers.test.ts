@@ -55,7 +55,7 @@ test("the user signs in to ChatGPT, chooses how hard which model thinks, and sig
   await page.click(`${CHATGPT}-toggle`);
   await page.click(`${CHATGPT}-sign-in`);
   await expect.poll(text(`${CHATGPT}-detail`)).toBe("Complete ChatGPT sign-in in the browser…");
-  expect(opened()).toBe(login.authUrl);
+  await expect.poll(opened).toBe(login.authUrl);
 
   codex.answers["account/read"] = { account: { type: "chatgpt", email: "ada@example.com" } };
   codex.notify("account/login/completed", { success: true, loginId: "one" });
