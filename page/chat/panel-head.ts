@@ -27,6 +27,8 @@ export function createPanelHead(panel: PanelState, parts: PanelHeadParts) {
       const name = isNamed ? providerName : AVAILABILITY[panel.provider];
       const hasModel = providerName !== "" && modelLabel !== "";
       provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
+      // Narrow panels cut it.
+      provider.title = provider.textContent;
       const state = agentTurnState(current?.status);
       turnState.hidden = state === undefined;
       turnState.textContent = state ?? "";
