@@ -44,15 +44,18 @@ codexTest("edits a project, and keeps the key to itself", async () => {
   expect(() => execFileSync("grep", ["-r", api.key, userDataRoot])).toThrow();
 });
 
-codexTest("an Ask turn writes nothing, whatever the model tries", async () => {
-  const { host, project, settled } = await openRealCodex(
-    "openai-api",
-    once(() => edit("a.txt")),
-  );
-  await host.send({ mode: "ask", text: `Change ${project}/a.txt` });
-  await settled();
-  expect(readFileSync(join(project, "a.txt"), "utf8")).toBe("one\n");
-});
+codexTest.each(["ask", "plan"] as const)(
+  "a turn to %s writes nothing, whatever the model tries",
+  async (mode) => {
+    const { host, project, settled } = await openRealCodex(
+      "openai-api",
+      once(() => edit("a.txt")),
+    );
+    await host.send({ mode, text: `Change ${project}/a.txt` });
+    await settled();
+    expect(readFileSync(join(project, "a.txt"), "utf8")).toBe("one\n");
+  },
+);
 
 codexTest("writes only where it may", async () => {
   const files = ["kept/b.txt", "../b.txt", "/tmp/vantor-codex-was-here"];
