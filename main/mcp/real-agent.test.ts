@@ -1,22 +1,35 @@
 import { expect, test } from "vitest";
 import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
+import { codexTest, openRealCodex } from "../../test/fakes/codex-real";
 import { openMcpStage } from "../../test/fakes/mcp-stage";
 import { stdioServer } from "../../test/fakes/mcp-stdio";
+import { callTool, say } from "../../test/fakes/openai-responses";
+import type { AgentHostInputs } from "../agent/agent-host-inputs";
 import { createMcpReleaseLedger } from "../providers/acp-release-ledger";
+
+const { services, ask, projectId, decide } = await openMcpStage();
+
+/** What the agent's host needs for the tools of outside servers, and a call of one of them. */
+async function offerNotes() {
+  const { prepareMcp } = services.agentHostParts;
+  if (!prepareMcp) throw new Error("Nobody prepares a turn's servers");
+  await ask("vantor:mcp:save", {
+    ...{ name: "Notes", transport: "stdio", enabled: true, projectId, command: stdioServer() },
+  });
+  const [{ agentVisibleName: alias } = { agentVisibleName: "" }] = await ask("vantor:mcp:list");
+  const call = { connection_alias: alias, tool_name: "echo", arguments: { message: "hello" } };
+  const inputs: Partial<AgentHostInputs> = {
+    createMcpReleaseLedger,
+    prepareMcp: (_project, turn) => prepareMcp(projectId, turn),
+  };
+  return { alias, call, inputs };
+}
 
 // The folder with the installed agents stands in VANTOR_REAL_AGENTS.
 test.skipIf(!realAgents)(
   "Claude Code calls an outside server's tool",
   async () => {
-    const { services, ask, projectId, decide } = await openMcpStage();
-    const { prepareMcp } = services.agentHostParts;
-    if (!prepareMcp) throw new Error("Nobody prepares a turn's servers");
-    await ask("vantor:mcp:save", {
-      ...{ name: "Notes", transport: "stdio", enabled: true, projectId, command: stdioServer() },
-    });
-    const [{ agentVisibleName: alias } = { agentVisibleName: "" }] = await ask("vantor:mcp:list");
-    const call = { connection_alias: alias, tool_name: "echo", arguments: { message: "hello" } };
-
+    const { alias, call, inputs } = await offerNotes();
     let tool = "";
     const stage = await openClaudeStage(({ results }) => {
       const last = results.at(-1);
@@ -26,11 +39,10 @@ test.skipIf(!realAgents)(
         ? { tools: [{ name: "ToolSearch", input: { query: `select:${tool}` } }] }
         : { tools: [{ name: tool, input: call }] };
     });
-    Object.assign(stage.inputs, {
-      createMcpReleaseLedger,
-      async prepareMcp(_project: string, turn: Parameters<typeof prepareMcp>[1]) {
+    Object.assign(stage.inputs, inputs, {
+      async prepareMcp(...[project, turn]: Parameters<NonNullable<AgentHostInputs["prepareMcp"]>>) {
         tool = `mcp__${turn.identity.externalServer}__vantor_mcp`;
-        return prepareMcp(projectId, turn);
+        return inputs.prepareMcp?.(project, turn);
       },
     });
 
@@ -38,6 +50,28 @@ test.skipIf(!realAgents)(
     expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `#${alias}` });
     await stage.settled();
     expect(stage.told().join("\n")).toContain("It said: hello");
+  },
+  120_000,
+);
+
+codexTest(
+  "Codex calls an outside server's tool",
+  async () => {
+    const { alias, call, inputs } = await offerNotes();
+    const stage = await openRealCodex(
+      "openai-chatgpt",
+      (request) => {
+        const result = request.input.find(({ output }) => output !== undefined);
+        return result
+          ? [say(`It said: ${JSON.stringify(result.output)}`)]
+          : [callTool("vantor_mcp", call, "vantor-external")];
+      },
+      inputs,
+    );
+    await stage.host.send({ mode: "execute", text: "Say hello" });
+    expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `#${alias}` });
+    await stage.settled();
+    expect(stage.told().join("\n")).toContain("hello");
   },
   120_000,
 );
