@@ -11,6 +11,8 @@ export interface PacedPushOptions {
   deliver(piece: string): Promise<unknown>;
   /** In characters. */
   pieceLength?: number;
+  /** So many whole pieces may be under way at a time. */
+  piecesAtOnce?: number;
   /** Whoever writes should wait. Left out where the whole output is small. */
   onFull?(): void;
   onDrained?(): void;
@@ -20,16 +22,28 @@ export interface PacedPushOptions {
 const PIECE_LENGTH = 64 * 1024;
 
 /**
- * Brings a program's output to the windows at the pace at which they take it: one piece is under
- * way at a time, the next one gathers meanwhile, and the program waits while that one is full.
+ * Brings a program's output to the windows at the pace at which they take it: what comes while a
+ * piece is under way gathers for the next one, and the program waits while that one is full.
  */
 export function createPacedPush(options: PacedPushOptions): PacedPush {
-  const { deliver, pieceLength = PIECE_LENGTH, onFull, onDrained } = options;
+  const { deliver, pieceLength = PIECE_LENGTH, piecesAtOnce = 1, onFull, onDrained } = options;
   let waiting = "";
+  let underWay = 0;
   let tellEnd: (() => void) | undefined;
   let isFull = false;
-  let isDelivering = false;
   let hasStopped = false;
+
+  function deliverMore() {
+    while (waiting !== "" && (underWay === 0 || isDue())) {
+      const piece = waiting.slice(0, pieceLength);
+      waiting = waiting.slice(pieceLength);
+      underWay += 1;
+      measure();
+      // After one that is lost the next one may still arrive.
+      deliver(piece).then(taken, taken);
+    }
+    measure();
+  }
 
   function measure() {
     const full = waiting.length >= pieceLength;
@@ -39,31 +53,28 @@ export function createPacedPush(options: PacedPushOptions): PacedPush {
     else onDrained?.();
   }
 
-  async function deliverAll() {
-    if (isDelivering) return;
-    isDelivering = true;
-    while (waiting !== "") {
-      const piece = waiting.slice(0, pieceLength);
-      waiting = waiting.slice(pieceLength);
-      measure();
-      // The next one may still arrive.
-      await deliver(piece).catch(() => undefined);
-    }
-    isDelivering = false;
-    tellEnd?.();
+  const isDue = () => waiting.length >= pieceLength && underWay < piecesAtOnce;
+
+  function taken() {
+    underWay -= 1;
+    deliverMore();
+    tellIfDone();
+  }
+
+  function tellIfDone() {
+    if (underWay === 0) tellEnd?.();
   }
 
   return {
     push(text) {
       if (hasStopped) return;
       waiting += text;
-      void deliverAll();
-      measure();
+      deliverMore();
     },
     end(tell) {
       if (hasStopped) return;
       tellEnd = tell;
-      void deliverAll();
+      tellIfDone();
     },
     stop() {
       hasStopped = true;

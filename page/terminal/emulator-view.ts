@@ -9,8 +9,6 @@ import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
 const SCROLLBACK_LINES = 2000;
-/** So many pieces of output may wait to be shown. With more, Ctrl+C would seem to do nothing. */
-const PIECES_AHEAD = 3;
 
 /** One emulator in a container of its own. Several lie in the panel, and one of them is shown. */
 export interface EmulatorView {
@@ -18,7 +16,7 @@ export interface EmulatorView {
   readonly terminal: Terminal;
   /** Fills the container and answers the size; nothing while that has none. */
   fit(): TerminalSize | undefined;
-  /** Settles when there is room for more: the page would otherwise be shown what is long past. */
+  /** Settles when it is shown. */
   write(text: string): Promise<void>;
   applyPreferences(): void;
   /** After a change of the letters: what is drawn is drawn anew. */
@@ -38,7 +36,6 @@ export function createEmulatorView(
   terminal.loadAddon(fitting);
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
-  const ahead = Array.from({ length: PIECES_AHEAD }, () => Promise.resolve());
 
   function applyPreferences() {
     const { showScrollbar, theme } = preferences();
@@ -62,10 +59,7 @@ export function createEmulatorView(
       else terminal.resize(Math.min(wanted.cols, maxCols), Math.min(wanted.rows, maxRows));
       return { cols: terminal.cols, rows: terminal.rows };
     },
-    async write(text) {
-      ahead.push(new Promise((resolve) => terminal.write(text, resolve)));
-      await ahead.shift();
-    },
+    write: (text) => new Promise((resolve) => terminal.write(text, resolve)),
     redraw() {
       terminal.clearTextureAtlas();
       terminal.refresh(0, terminal.rows - 1);
