@@ -97,6 +97,18 @@ test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size foll
   await app.stop();
 });
 
+test("a command typed at once after Ctrl+` runs whole, in one terminal", async () => {
+  const app = await startWith("bash");
+  const { page, project } = app;
+  await page.click("#title-terminal");
+  await page.keyboard.press("Control+`");
+  await page.waitForFunction(() => document.activeElement?.id === "terminal-open");
+  await page.keyboard.type("echo one two > said\n");
+  await expect.poll(() => read(project, "said"), { timeout: 30_000 }).toBe("one two\n");
+  expect(await page.locator("#terminal-session-list li").count()).toBe(1);
+  await app.stop();
+});
+
 test("what was shown before a hard kill can still be read", async () => {
   const home = temporaryFolder();
   const first = await startWith("bash", home);

@@ -4,6 +4,7 @@ import type {
   TerminalSessionView,
 } from "../../common/terminal";
 import { MAX_TERMINAL_WRITE } from "../../common/terminal";
+import { el } from "../shell/element";
 import type { EmulatorView } from "./emulator-view";
 import { type PanelState, selectedIn } from "./panel-state";
 import { REVIEW_NOT_INSERTED } from "./status-texts";
@@ -50,6 +51,23 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       state.opening -= 1;
       if (state.opening === 0) early.clear();
       hooks.paint();
+    }
+  }
+
+  /** The keyboard is there at once: what is typed before the shell runs is meant for it. */
+  async function openingNew(task: () => Promise<void>) {
+    const typed = el("textarea", { className: "visually-hidden", ariaLabel: "New terminal" });
+    try {
+      await opening(() => {
+        parts.host.append(typed);
+        typed.focus();
+        return task();
+      });
+      const text = typed.value.replaceAll("\n", "\r");
+      if (text !== "") selectedIn(state)?.view.terminal.input(text);
+    } finally {
+      typed.remove();
+      focusActive();
     }
   }
 
@@ -151,10 +169,10 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       }),
 
     async open(profileId?: string) {
-      await hooks.ready();
-      const chosen = profileId ?? state.catalog.defaultProfileId;
-      if (chosen === null) throw new Error("No shell profile");
-      await opening(async () => {
+      await openingNew(async () => {
+        await hooks.ready();
+        const chosen = profileId ?? state.catalog.defaultProfileId;
+        if (chosen === null) throw new Error("No shell profile");
         const view = await createView();
         try {
           const size = view.fit() ?? { cols: view.terminal.cols, rows: view.terminal.rows };
@@ -169,16 +187,14 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
         }
       });
       parts.status.textContent = "";
-      focusActive();
     },
 
     async duplicate(id: string) {
-      await opening(async () => {
+      await openingNew(async () => {
         const session = await vantor.terminal.duplicate({ sessionId: id });
         attach(session, await createView());
         select(session.id);
       });
-      focusActive();
     },
 
     /** The first thing that the new shell's output does is to clear the terminal. */

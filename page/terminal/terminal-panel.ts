@@ -171,6 +171,12 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   // Also when the panel, the window or the list changes.
   new ResizeObserver(publishSize).observe(parts.host);
   for (const button of [parts.open, parts.emptyNew]) button.addEventListener("click", openNew);
+  // Without a terminal the keyboard is here. Of a command typed at once, none of the words may go
+  // missing: its first letter opens the terminal that gets it.
+  parts.open.addEventListener("keydown", ({ key, ctrlKey, altKey, metaKey }) => {
+    const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
+    if (isLetter && state.shown.size === 0) void openNew();
+  });
   parts.closePane.addEventListener("click", () => {
     parts.profileMenu.open = false;
     parts.actionsMenu.open = false;
