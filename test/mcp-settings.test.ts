@@ -47,7 +47,7 @@ test("a program that was added by hand shows its tools after a turn, and the use
     page.selectOption(`[aria-label='Classification for ${tool}']`, choice);
   await classify("echo", "mcp.read");
   await page.click("text='Classify as Read'");
-  await page.waitForSelector("text=Effective: Allow");
+  await page.waitForSelector("text=Read, set by you, until");
   await classify("hang", "mcp.delete");
   await page.waitForSelector("text=1 Disabled");
   await expect.poll(connections).toMatchObject([

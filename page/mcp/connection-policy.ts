@@ -31,7 +31,7 @@ export function createPolicyBlock() {
     el(
       "p",
       { className: "text-muted" },
-      "Visibility and OAuth scopes do not approve MCP tool calls. mcp.external must resolve Allow before the next agent turn can attach this connection.",
+      "Visibility and OAuth scopes do not approve MCP tool calls. mcp.external must resolve Allow or Ask before the next agent turn can attach this connection.",
     ),
   );
   return {

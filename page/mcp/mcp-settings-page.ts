@@ -24,7 +24,7 @@ export function mountMcp(focusedProjectId: () => string | null) {
     ...{ project: "select#mcp-project", allProjects: "input#mcp-all-projects" },
     ...{ enabled: "input#mcp-enabled", token: "input#mcp-token" },
     ...{ save: "button#mcp-save", probe: "button#mcp-probe" },
-    ...{ list: "ul#mcp-list", feedback: "#mcp-error" },
+    ...{ custom: "details#mcp-custom", list: "ul#mcp-list", feedback: "#mcp-error" },
   });
   const state = {
     projects: [] as readonly ProjectSummary[],
@@ -61,6 +61,8 @@ export function mountMcp(focusedProjectId: () => string | null) {
         catalog.show(records, policy, force);
       });
     } catch (failure) {
+      // Else the page would be empty without a word.
+      parts.custom.open = true;
       showFailure(failure, REJECTED);
     }
   }

@@ -16,17 +16,19 @@ const rule = (actionId: string, effective: PolicyDecision, defaultDecision = eff
   ...{ actionId, effective, defaultDecision, domain: "mcp", label: actionId },
   choices: ["allow", "ask", "block"],
 });
-const policy = {
-  domains: [
-    {
-      ...{ id: "mcp", name: "MCP", mode: "Controlled" },
-      rules: [
-        ...[rule("mcp.read", "allow"), rule("mcp.write", "ask"), rule("mcp.delete", "block")],
-        rule("mcp.unknown", "block", "ask"),
-      ],
-    },
-  ],
-} as unknown as SecurityPolicyView;
+const policyWith = (external: PolicyDecision) =>
+  ({
+    domains: [
+      {
+        ...{ id: "mcp", name: "MCP", mode: "Controlled" },
+        rules: [
+          ...[rule("mcp.read", "allow"), rule("mcp.write", "ask"), rule("mcp.delete", "block")],
+          ...[rule("mcp.unknown", "block", "ask"), rule("mcp.external", external, "ask")],
+        ],
+      },
+    ],
+  }) as unknown as SecurityPolicyView;
+const policy = policyWith("allow");
 
 const inherit: McpConnectionPolicy = {
   ...{ read: "inherit", write: "inherit", delete: "inherit", unknown: "inherit" },
@@ -47,6 +49,15 @@ test.each<[Partial<McpToolSummary>, Partial<McpConnectionPolicy>, string]>([
 ])("a tool with %j on a connection with %j: %s", (part, own, wanted) => {
   const [row] = mcpToolRows([tool(part)], policy);
   expect(row && mcpToolEffective(row, { ...inherit, ...own })).toBe(`Effective: ${wanted}`);
+});
+
+test.each<[PolicyDecision, string]>([
+  ["ask", "Ask"],
+  ["block", "Block (your setting)"],
+])("a tool is no freer than outside servers as a whole: %s", (external, wanted) => {
+  const [row] = mcpToolRows([tool({ classifiedByUser: true })], policyWith(external));
+  expect(row && mcpToolEffective(row, inherit)).toBe(`Effective: ${wanted}`);
+  expect(row && mcpToolCaption(row)).not.toContain("without asking");
 });
 
 test("without a policy nothing runs, and the policy gets no blame for it", () => {

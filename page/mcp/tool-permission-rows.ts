@@ -57,8 +57,13 @@ export function mcpToolRows(
   policy: SecurityPolicyView | null,
 ): McpToolRow[] {
   const rules = new Map(resolvedMcpPolicyRows(policy).map((rule) => [rule.actionId, rule]));
+  const strictness = (id: McpPolicyRow["actionId"]) =>
+    ["Allow", "Ask", "Block"].indexOf(rules.get(id)?.decision ?? "Block");
   return tools.map((tool) => {
-    const { decision = "Block", source = "Unavailable" } = rules.get(tool.action) ?? {};
+    // Each call is also one to an outside server, and the stricter rule holds.
+    const isFreer = strictness(tool.action) < strictness("mcp.external");
+    const { decision = "Block", source = "Unavailable" } =
+      rules.get(isFreer ? "mcp.external" : tool.action) ?? {};
     return { ...tool, decision, source };
   });
 }
@@ -74,7 +79,9 @@ export function mcpToolCaption(row: McpToolRow): string {
   }
   if (row.classifiedByUser) {
     if (action === "mcp.read") {
-      return "Read, set by you: runs without asking in every mode until the tool or its server changes.";
+      return row.decision === "Allow"
+        ? "Read, set by you: runs without asking in every mode until the tool or its server changes."
+        : "Read, set by you, until the tool or its server changes.";
     }
     return action === "mcp.unknown"
       ? "Set by you as Unknown: Vantor will not make it an automatic Read. Choose Let Vantor decide to undo."
