@@ -144,6 +144,12 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   await page.locator("text=1: build").waitFor();
   await page.click("#terminal-open");
   await expect.poll(() => rows.allInnerTexts()).toEqual(["1: build", "2: bash"]);
+  // The keyboard goes to the terminal that is shown next.
+  await page.click("#terminal-open");
+  await page.click("[title='Close 3: bash']");
+  await expect.poll(() => rows.count()).toBe(2);
+  await page.keyboard.type("echo st''ill\n");
+  await shows(page, /\nstill/);
 
   // Another window shows the same terminals.
   await page.evaluate(() => vantor.app.newWindow());

@@ -200,6 +200,7 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
     /** The first thing that the new shell's output does is to clear the terminal. */
     async restart(id: string) {
       update(await vantor.terminal.restart({ sessionId: id }));
+      parts.status.textContent = "";
       publishSize();
       focusActive();
     },
@@ -210,6 +211,7 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       if (state.selectedId === id) select([...shown.keys()].at(-1) ?? null);
       hooks.paint();
       parts.status.textContent = "Terminal closed";
+      focusActive();
     },
 
     /** One that can't be closed keeps all of them in the panel. */

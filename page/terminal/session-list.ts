@@ -52,7 +52,9 @@ export function createSessionList(
       choose.ariaPressed = String(isSelected);
       remove.ariaLabel = `Close ${text}`;
       remove.title = `Close ${text}`;
+      const wasSelected = item.dataset.selected === "true";
       item.dataset.selected = String(isSelected);
+      if (isSelected && !wasSelected) item.scrollIntoView({ block: "nearest" });
       item.dataset.color = color;
     }
     return { item, paint };

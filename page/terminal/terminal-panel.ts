@@ -123,7 +123,10 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
           restoreFocus: () => parts.actionsMenu.querySelector("summary")?.focus(),
         }),
       ),
-    onColor: paint,
+    onColor() {
+      paint();
+      focusActive();
+    },
   });
 
   function rename() {
