@@ -1,5 +1,6 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { request } from "./http-request";
 
@@ -62,6 +63,20 @@ test("waits for no body that nobody wants", async () => {
   const url = await serve((_, response) => response.writeHead(200, { a: "b" }).write("x"));
   expect(await request({ ...limits, url, maxBytes: 0 })).toMatchObject({
     ...{ status: 200, headers: { a: "b" }, text: "" },
+  });
+});
+
+test("an answer ends with the event that is waited for", async () => {
+  const url = await serve(async (_, response) => {
+    response.writeHead(200, { "content-type": "text/event-stream; charset=utf-8" });
+    for (const piece of ["data: a\n", "\ndata: gr\xc3", "\xbcn\r\n\r", "\n", "data: c"]) {
+      response.write(Buffer.from(piece, "latin1"));
+      await setImmediate();
+    }
+  });
+  const isLastEvent = (event: string) => event === "data: grün";
+  expect(await request({ ...limits, url, isLastEvent })).toMatchObject({
+    text: expect.stringContaining("data: a\n\ndata: grün\r\n\r\n"),
   });
 });
 

@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { request as requestHttp } from "node:http";
 import { type RequestOptions, request as requestHttps } from "node:https";
+import { StringDecoder } from "node:string_decoder";
 
 export interface WebRequest {
   /** Of http or https. */
@@ -12,6 +13,11 @@ export interface WebRequest {
   timeoutMs: number;
   /** The largest answer that is read. With 0 its status and headers are all that is waited for. */
   maxBytes: number;
+  /**
+   * Told each event of a stream of events. The answer ends with the one that it takes, since some
+   * servers leave their streams open.
+   */
+  isLastEvent?(event: string): boolean;
   /** Finds the address of a host, or refuses it. */
   lookup?: RequestOptions["lookup"];
   signal?: AbortSignal;
@@ -35,6 +41,7 @@ export interface WebFailure {
  */
 export function request(options: WebRequest): Promise<WebAnswer | WebFailure> {
   const { method = "GET", headers, body, timeoutMs, maxBytes, lookup, signal } = options;
+  const { isLastEvent } = options;
   const url = new URL(options.url);
   const send = url.protocol === "https:" ? requestHttps : requestHttp;
   return new Promise((resolve) => {
@@ -58,10 +65,13 @@ export function request(options: WebRequest): Promise<WebAnswer | WebFailure> {
     call.on("response", (response) => {
       const chunks: Buffer[] = [];
       let length = 0;
+      const isStream = response.headers["content-type"]?.startsWith("text/event-stream");
+      const isOver = isStream && isLastEvent ? createEventReader(isLastEvent) : () => false;
       response.on("data", (chunk: Buffer) => {
         length += chunk.length;
-        if (length > maxBytes) settle({ failure: "too-large" });
-        else chunks.push(chunk);
+        if (length > maxBytes) return settle({ failure: "too-large" });
+        chunks.push(chunk);
+        if (isOver(chunk)) finish();
       });
       response.on("error", fail);
       const finish = () => {
@@ -74,3 +84,22 @@ export function request(options: WebRequest): Promise<WebAnswer | WebFailure> {
     call.end(body);
   });
 }
+
+/** Tells of each chunk whether the last event ends in it. A blank line ends an event. */
+function createEventReader(isLastEvent: (event: string) => boolean) {
+  const decoder = new StringDecoder();
+  let begun: string[] = [];
+  let end = "";
+  return (chunk: Buffer) => {
+    const text = decoder.write(chunk);
+    begun.push(text);
+    end = end.slice(-3) + text;
+    // Looking through all that has come each time would take long for a long event.
+    if (!BLANK_LINE.test(end)) return false;
+    const events = begun.join("").split(BLANK_LINE);
+    begun = [events.pop() ?? ""];
+    return events.some(isLastEvent);
+  };
+}
+
+const BLANK_LINE = /\r?\n\r?\n|\r\r/;

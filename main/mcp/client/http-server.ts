@@ -72,17 +72,26 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
   /** Missing until the server has named its own. */
   let version: string | undefined;
 
-  async function post(message: object, { timeoutMs, signal }: RequestLimits): Promise<string> {
+  async function post(
+    message: { id?: number; method: string; params?: object },
+    { timeoutMs, signal }: RequestLimits,
+  ): Promise<string> {
     if (!isMcpUrl(url)) throw new McpRequestError({});
     const token = readToken?.();
     if (readToken && !token) {
       throw new McpRequestError({ protocolErrorCategory: "authentication_required" });
     }
     if (token) usedTokens.add(token);
+    const { id } = message;
     const answer = await web({
       ...{ url, method: "POST", timeoutMs },
       // Nobody waits for what a server may have to say to a notification.
-      maxBytes: "id" in message ? MAX_REPLY_BYTES : 0,
+      ...(id === undefined
+        ? { maxBytes: 0 }
+        : {
+            maxBytes: MAX_REPLY_BYTES,
+            isLastEvent: (event: string) => findRpcReply(event, id) !== undefined,
+          }),
       ...(signal && { signal }),
       headers: {
         "content-type": "application/json",
