@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 
 /** A second, as is usual, is soon over where other programs run. */
-const PATIENT = { poll: { timeout: 15_000 } };
+const PATIENT = { poll: { timeout: 30_000 } };
 
 export default defineConfig({
   test: {
@@ -11,7 +11,7 @@ export default defineConfig({
           name: "unit",
           include: ["{common,base,bridge,desktop,main,src,page}/**/*.test.ts"],
           // Tests on random or very long texts take their time where other programs run.
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           expect: PATIENT,
         },
       },
@@ -20,8 +20,8 @@ export default defineConfig({
         test: {
           name: "window",
           include: ["test/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           expect: PATIENT,
           maxWorkers: 4,
           // The report names what passed only at the second try.

@@ -45,8 +45,8 @@ test("after a hard kill the chat is interrupted, its job unknown, and no child i
   expect(children.map(isRunning)).toEqual([true, true]);
   // Streamed lines may wait for the disk a moment.
   const stored = (name: string) => () => readFile(join(userData, name), "utf8");
-  await expect.poll(stored("conversations.json"), { timeout: 5000 }).toContain("Working");
-  await expect.poll(stored("jobs.json"), { timeout: 5000 }).toContain("running");
+  await expect.poll(stored("conversations.json")).toContain("Working");
+  await expect.poll(stored("jobs.json")).toContain("running");
   await app.kill();
 
   const { app: next } = await openChat({ env, home });
@@ -55,7 +55,7 @@ test("after a hard kill the chat is interrupted, its job unknown, and no child i
   expect(conversations[0]?.turns.at(-1)?.text).toMatch(/^Working/);
   const [job] = await next.page.evaluate(() => vantor.agent.jobs());
   expect(job).toMatchObject({ state: "unknown" });
-  await expect.poll(() => children.map(isRunning), { timeout: 5000 }).toEqual([false, false]);
+  await expect.poll(() => children.map(isRunning)).toEqual([false, false]);
 });
 
 test("half of a store keeps nothing from starting, and is kept itself", async () => {

@@ -113,10 +113,9 @@ test("adds a server once every field is right, and pins the key that it presents
   const { page, main, payloads, dialog, field, choice, save } = await openConnections([]);
   await page.getByText("No SSH connections yet.").waitFor();
   await page.getByRole("button", { name: "Add SSH" }).click();
-  expect(await optionsOf(choice("Private key reference"))).toEqual([
-    "Choose an SSH private key",
-    "key",
-  ]);
+  await expect
+    .poll(() => optionsOf(choice("Private key reference")))
+    .toEqual(["Choose an SSH private key", "key"]);
   const problem = (text: string) => dialog.getByText(text, { exact: true }).waitFor();
   await save();
   await problem(
@@ -142,11 +141,11 @@ test("adds a server once every field is right, and pins the key that it presents
   answer({ ...key, ...{ hostKey: "ssh-ed25519 of another host" } });
   // It was another server's.
   await expect.poll(() => fetch.isEnabled()).toBe(true);
-  expect(await dialog.getByText("The server presented").count()).toBe(0);
+  await expect.poll(() => dialog.getByText("The server presented").count()).toBe(0);
   main.hostKey = Promise.resolve({ ...key, ...{ hostKey: web.pinnedHostKey } });
   await fetch.click();
   await dialog.getByText("SHA256:abc").waitFor();
-  expect(await field("Full pinned public host key").inputValue()).toBe("");
+  await expect.poll(() => field("Full pinned public host key").inputValue()).toBe("");
   await dialog.getByRole("button", { name: "Use this key" }).click();
 
   await field("Username").fill("deploy");
@@ -174,7 +173,7 @@ test("adds a database with a typed login, from the tab of the servers", async ()
   await field("Host").fill("db.test");
   await field("Database").fill("shop");
   await choice("Project").selectOption("Bank");
-  expect(await optionsOf(choice("SSH route"))).toEqual(["No enabled SSH connections"]);
+  await expect.poll(() => optionsOf(choice("SSH route"))).toEqual(["No enabled SSH connections"]);
   await choice("Project").selectOption("Shop");
   await choice("SSH route").selectOption("web");
   await save();
@@ -208,7 +207,7 @@ test("changes, switches off and deletes what is stored", async () => {
   await page.getByText("mysql · shop · db.test:3306 · Shop").waitFor();
   await page.getByRole("button", { name: "Edit sales" }).click();
   // No longer offered, and so it blocks.
-  expect(await choice("Data changes").inputValue()).toBe("");
+  await expect.poll(() => choice("Data changes").inputValue()).toBe("");
   await save();
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Disable sales" }).click();
@@ -234,7 +233,9 @@ test("a server whose project is gone can only get another one", async () => {
   ]);
   await page.getByText("Unavailable project").waitFor();
   for (const action of ["Disable", "Delete"]) {
-    expect(await page.getByRole("button", { name: `${action} web` }).isDisabled()).toBe(true);
+    await expect
+      .poll(() => page.getByRole("button", { name: `${action} web` }).isDisabled())
+      .toBe(true);
   }
   await page.getByRole("button", { name: "Edit web" }).click();
   await save();

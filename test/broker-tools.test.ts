@@ -49,7 +49,7 @@ test("an agent works on a saved server and its database, as far as the user allo
   const card = page.getByRole("group", { name: "Broker approval" });
   await card.getByText(command).waitFor();
   await page.getByText("Vantor Broker (working)").waitFor();
-  expect(helpers()).toBe(1);
+  await expect.poll(helpers).toBe(1);
   await card.getByRole("button", { name: "Allow" }).press("Enter");
   await hear(app, '"exit_code":1,"stdout":"42\\n"');
   await hear(app, "Completed");

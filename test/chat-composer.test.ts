@@ -44,11 +44,11 @@ test("completes references while they are typed", async () => {
   await expect.poll(options).toEqual(["main.ts <", "README.md"]);
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
-  expect(await options()).toEqual(["main.ts", "README.md <"]);
+  await expect.poll(options).toEqual(["main.ts", "README.md <"]);
   await page.keyboard.press("Escape");
   await page.keyboard.press("Shift");
   await page.waitForTimeout(250);
-  expect(await options()).toEqual([]);
+  await expect.poll(options).toEqual([]);
   await page.keyboard.type("i");
   await expect.poll(options).toHaveLength(2);
   await page.keyboard.press("Enter");
@@ -77,7 +77,7 @@ test("Enter sends only what can be sent", async () => {
   await page.press("#agent-prompt", "Enter");
   await stage.type("one");
   await page.press("#agent-prompt", "Shift+Enter");
-  expect(await page.inputValue("#agent-prompt")).toBe("one\n");
+  await expect.poll(() => page.inputValue("#agent-prompt")).toBe("one\n");
   await stage.type(`x${"y".repeat(100_000)}`);
   await expect.poll(() => stage.look()).toMatchObject({ canSend: false });
   await page.press("#agent-prompt", "Enter");
@@ -137,7 +137,7 @@ test("attaches what is picked, dropped and pasted", async () => {
       [type, event, name],
     );
   expect(await hand("text/plain", "dragenter", "a.txt")).toBe(false);
-  expect(await page.locator(".composer-dropping").count()).toBe(1);
+  await expect.poll(() => page.locator(".composer-dropping").count()).toBe(1);
   await hand("text/plain", "drop", "a.txt");
   await expect.poll(() => stage.look()).toMatchObject({ tiles: ["/dropped/a.txt"] });
   expect(await hand("text/plain", "paste", "a.txt")).toBe(true);
@@ -153,7 +153,9 @@ test("attaches what is picked, dropped and pasted", async () => {
     .toMatchObject({
       ...{ tiles: [], transcript: ["> Please inspect the attached files."] },
     });
-  expect(await page.textContent(".agent-message details")).toBe("1 Attachments/dropped/a.txt");
+  await expect
+    .poll(() => page.textContent(".agent-message details"))
+    .toBe("1 Attachments/dropped/a.txt");
   expect(sent.findLast(({ channel }) => channel === "vantor:agent:send")?.payload).toEqual({
     ...{ mode: "execute", text: "Please inspect the attached files." },
   });
@@ -173,9 +175,9 @@ test("offers another mode, and acts on a saved plan", async () => {
 
   main.status = status(id, { planCta });
   await stage.hear(id, "status", "Completed");
-  expect(await page.textContent("#agent-plan .plan-label:visible")).toBe(
-    "Draft plan: a.plan.md · app",
-  );
+  await expect
+    .poll(() => page.textContent("#agent-plan .plan-label:visible"))
+    .toBe("Draft plan: a.plan.md · app");
   main.answers["vantor:agent:plan-read"] = () => ({ name: "a.plan.md", markdown: "# Plan" });
   await page.click("#agent-plan >> text=Review");
   await expect.poll(stage.told).toContainEqual(["plan", "a.plan.md", "# Plan"]);
@@ -200,17 +202,18 @@ test("links in a reply open files and the web, and the window stays where it is"
   await page.focus("code.agent-file-link");
   await page.keyboard.press("Enter");
   await expect.poll(stage.told).toContainEqual(["open", "root", "src/b.ts", "b.ts", undefined]);
-  expect(await stage.told()).toContainEqual([
-    ...["open", "root", "src/app.ts", "app.ts", { line: 12, column: 1 }],
-  ]);
+  await expect
+    .poll(() => stage.told())
+    .toContainEqual([...["open", "root", "src/app.ts", "app.ts", { line: 12, column: 1 }]]);
   for (const link of await page.locator(".agent-output a").all()) await link.click();
-  const opened = sent.filter(({ channel }) => channel === "vantor:documents:openLink");
-  expect(opened.map(({ payload }) => (payload as { href: string }).href)).toEqual([
-    ...["https://example.com/a", "https://example.com/b"],
-  ]);
+  const opened = () =>
+    sent
+      .filter(({ channel }) => channel === "vantor:documents:openLink")
+      .map(({ payload }) => (payload as { href: string }).href);
+  await expect.poll(opened).toEqual(["https://example.com/a", "https://example.com/b"]);
   expect(page.url()).toBe("https://vantor.internal/");
-  expect(await page.locator(".agent-output :is(script, img)").count()).toBe(0);
-  expect(await page.textContent(".agent-output")).not.toMatch(/evil|script/);
+  await expect.poll(() => page.locator(".agent-output :is(script, img)").count()).toBe(0);
+  await expect.poll(() => page.textContent(".agent-output")).not.toMatch(/evil|script/);
 });
 
 test("the files that an agent names are those of its chat's project", async () => {
@@ -242,9 +245,11 @@ test("copies replies as they were written", async () => {
   const reply = "**Bold** and\n\n```html\n<img src=x>\n```";
   await stage.hear(id, "text", reply);
   await stage.hear(id, "status", "Completed");
+  // It says so for a moment only.
+  const isTold = page.waitForSelector(".agent-message-actions >> text=Copied");
   await page.click(".agent-message-actions button");
-  await expect.poll(() => page.textContent(".agent-message-actions")).toBe("Copied");
+  await isTold;
   await page.hover(".agent-code-block");
   await page.click(".agent-code-block .corner-copy");
-  expect(copied).toEqual([`${reply}\n`, "<img src=x>"]);
+  await expect.poll(() => copied).toEqual([`${reply}\n`, "<img src=x>"]);
 });

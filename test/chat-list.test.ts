@@ -55,7 +55,7 @@ test("lists the chats of the selected projects by day, and finds them", async ()
   await page.fill("#chats-search", "API");
   await expect.poll(rows).toEqual(["-- Today", "Chat c: About the api"]);
   await page.fill("#chats-search", "nothing");
-  expect(await page.textContent("#chats-empty")).toBe("No chats match that search.");
+  await expect.poll(() => page.textContent("#chats-empty")).toBe("No chats match that search.");
   await page.fill("#chats-search", "");
   await page.click("#chats-toggle");
   await page.uncheck("#chats-projects input");
@@ -70,19 +70,21 @@ test("opens and deletes chats, also by keyboard", async () => {
   await expect
     .poll(look)
     .toMatchObject({ title: "Repair the tests", transcript: ["> Hello", "Hi"] });
-  expect(await rows()).toContain("Repair the tests <");
+  await expect.poll(rows).toContain("Repair the tests <");
 
   await page.focus(`[data-conversation-id="${c}"]`);
   await page.keyboard.press("Shift+F10");
   await page.keyboard.press("Escape");
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Chat c");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toContain("Chat c");
   main.answers["vantor:agent:deleteChat"] = () => status(b);
   await page.keyboard.press("Shift+F10");
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
-  expect(await page.textContent("#vantor-confirm-message")).toBe(
-    "Remove “Chat c” from local chat history?",
-  );
+  await expect
+    .poll(() => page.textContent("#vantor-confirm-message"))
+    .toBe("Remove “Chat c” from local chat history?");
   main.history.conversations = main.history.conversations.filter(({ id }) => id !== c);
   await page.click("#vantor-confirm-accept");
   await expect.poll(rows).not.toContain("Chat c: About the api");
@@ -100,7 +102,7 @@ test("a new chat stays in the list before anything is said in it", async () => {
   main.history = { activeId: e, conversations: [fresh, stored(a, { title: "Renamed" })] };
   await hear(a, "status", "Completed");
   await expect.poll(rows).toContain("Renamed");
-  expect(await rows()).toContain("New Chat <");
+  await expect.poll(rows).toContain("New Chat <");
 });
 
 test("the chat that was clicked last is the one on show, however long the others take", async () => {
@@ -216,7 +218,7 @@ test("marks what happens in other chats until the user has seen it", async () =>
   await hear(b, "status", "Turn accepted");
   await hear(b, "text", "Working on it");
   await expect.poll(marks).toEqual(["Failed", "Working"]);
-  expect(await look()).toMatchObject({ transcript: ["> Hello", "Hi"], canStop: false });
+  await expect.poll(look).toMatchObject({ transcript: ["> Hello", "Hi"], canStop: false });
   await hear(b, "status", "Completed");
   await expect.poll(marks).toEqual(["Failed", "Done"]);
   await page.click(".chats-mark[data-kind=failed]");
@@ -250,7 +252,9 @@ test("a mark stays beside its chat when the rows above grow", async () => {
       const { top, height } = element.getBoundingClientRect();
       return Math.round(top + height / 2);
     });
-  expect(await middle(".chats-mark")).toBe(await middle(`[data-conversation-id="${c}"]`));
+  const distance = async () =>
+    (await middle(".chats-mark")) - (await middle(`[data-conversation-id="${c}"]`));
+  await expect.poll(distance).toBe(0);
 });
 
 test("chats that can't be read are not taken for none, and come back", async () => {

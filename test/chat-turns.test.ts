@@ -35,14 +35,17 @@ async function sendAndHear(
   const tell = async (some: Report[]) => {
     for (const report of some) if (report !== "answer") await stage.hear(id, ...report);
   };
-  stage.main.answers["vantor:agent:send"] = async () => {
-    await tell(reports.slice(0, at));
-    return answer;
-  };
+  const isAnswered = new Promise<void>((resolve) => {
+    stage.main.answers["vantor:agent:send"] = async () => {
+      await tell(reports.slice(0, at));
+      resolve();
+      return answer;
+    };
+  });
   await stage.type(text);
   await stage.page.press("#agent-prompt", "Enter");
-  await expect.poll(() => stage.sent.at(-1)?.channel).toBeDefined();
-  await stage.page.waitForTimeout(50);
+  await isAnswered;
+  await stage.look();
   await tell(reports.slice(at + 1));
 }
 
@@ -153,7 +156,9 @@ test.each<[string, string, object]>([
     await expect.poll(() => stage.look()).toMatchObject({ tiles: ["notes.txt"] });
     await stage.type("  Hi\n");
     await page.press("#agent-prompt", "Enter");
-    expect(await stage.look()).toMatchObject({ draft: "", tiles: [], activity: "Working" });
+    await expect
+      .poll(() => stage.look())
+      .toMatchObject({ draft: "", tiles: [], activity: "Working" });
     answer();
     await expect
       .poll(() => stage.look())
@@ -196,23 +201,27 @@ test("a file that was added to a held message goes out with it", async () => {
 
 test("messages that are refused while the user writes on come back one after the other", async () => {
   const { main, page } = stage;
-  let refuse = () => {};
+  const waiting: (() => void)[] = [];
   main.answers["vantor:agent:send"] = () =>
     new Promise((_resolve, reject) => {
-      refuse = () => reject(new Error("Gone"));
+      waiting.push(() => reject(new Error("Gone")));
     });
+  const refuse = async () => {
+    await expect.poll(() => waiting.length).toBe(1);
+    waiting.pop()?.();
+  };
   const shows = (draft: string, transcript: string[]) =>
     expect.poll(() => stage.look()).toMatchObject({ draft, transcript });
   await stage.type("First");
   await page.press("#agent-prompt", "Enter");
   await shows("", ["> First"]);
   await stage.type("Second");
-  refuse();
+  await refuse();
   await shows("Second", []);
   // The composer has room for the first again as soon as the second is on its way.
   await page.press("#agent-prompt", "Enter");
   await shows("First", ["> Second"]);
-  refuse();
+  await refuse();
   await shows("First", []);
   await stage.type("");
   await shows("Second", []);
@@ -240,7 +249,7 @@ test("insisting on a held message sends it once; changing it lets it go", async 
   await expect.poll(() => stage.look()).toMatchObject({ isHeld: true, draft: "Again" });
   await page.type("#agent-prompt", "!");
   await expect.poll(() => stage.look()).toMatchObject({ isHeld: false });
-  expect(sent.at(-1)?.channel).toBe("vantor:agent:safeguard-dismiss");
+  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:agent:safeguard-dismiss");
 });
 
 test("a held message stays held when one in another chat is accepted", async () => {
@@ -264,7 +273,7 @@ test("a held message stays held when one in another chat is accepted", async () 
   const before = reads();
   answer();
   await expect.poll(reads).toBeGreaterThan(before);
-  expect(await stage.look()).toMatchObject({ isHeld: true, draft: "My key" });
+  await expect.poll(() => stage.look()).toMatchObject({ isHeld: true, draft: "My key" });
 });
 
 test("a follow-up leaves the running reply whole until it is accepted", async () => {
@@ -325,7 +334,7 @@ test("a message is shown once and works, though the one before it was stopped be
   await expect.poll(() => answers.length).toBe(2);
   answers[0]?.();
   await page.waitForTimeout(50);
-  expect(await stage.look()).toMatchObject({ activity: "Working", canStop: true });
+  await expect.poll(() => stage.look()).toMatchObject({ activity: "Working", canStop: true });
   for (const [kind, text] of accepted as [never, string][]) await stage.hear(id, kind, text);
   await stage.hear(id, "text", "Second");
   await expect.poll(() => stage.look()).toMatchObject({ transcript: ["> One", "> Two", "Second"] });
@@ -407,7 +416,7 @@ test("nothing is sent while the chat that goes on with another provider is on it
   await expect.poll(() => asked("agent:history")).toBeGreaterThan(before.reads);
   await stage.type("Later");
   await page.press("#agent-prompt", "Enter");
-  expect(await stage.look()).toMatchObject({ draft: "Later", canSend: false });
+  await expect.poll(() => stage.look()).toMatchObject({ draft: "Later", canSend: false });
   const turns = [{ role: "user", text: "New" } as const];
   answer({ activeId: next, conversations: [stored(next, { turns })] });
   await expect
@@ -527,7 +536,7 @@ test("a form that is higher than the view is shown from its top", async () => {
       return Math.round(top(".question-form") - top(".agent-thread"));
     });
   await expect.poll(headingTop).toBeLessThan(20);
-  expect(await headingTop()).toBeGreaterThanOrEqual(0);
+  await expect.poll(headingTop).toBeGreaterThanOrEqual(0);
 });
 
 test("questions are answered in their place, and the form survives a refusal", async () => {

@@ -51,11 +51,11 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
     { approve: "rm -rf build" },
   );
   await page.waitForSelector("#agent-approvals >> text=Allow");
-  expect(await page.textContent(".chats-row")).toContain("Tidy up");
+  await expect.poll(() => page.textContent(".chats-row")).toContain("Tidy up");
   await page.press("#agent-approvals >> text=Allow", "Enter");
   await becomes("Done");
-  expect(await reply()).toContain("The answer was: allow");
-  expect(await page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
+  await expect.poll(reply).toContain("The answer was: allow");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
   await page.click("code.agent-file-link");
   await expect.poll(() => page.textContent(".cm-activeLine")).toBe("three");
 
@@ -63,13 +63,13 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await becomes("Working");
   await page.click("#agent-cancel");
   await becomes("Canceled");
-  expect(await page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
   await say("execute", "Wait again", { say: "Still here" }, { hang: true });
   await expect.poll(reply).toContain("Still here");
   await say("execute", "Never mind", { say: "All right" });
   await expect.poll(reply).toContain("All right");
   await becomes("Done");
-  expect(await page.locator(".agent-turn").count()).toBe(4);
+  await expect.poll(() => page.locator(".agent-turn").count()).toBe(4);
 
   await page.click("#agent-view-jobs");
   await expect.poll(() => page.locator(".job-card").count()).toBe(4);
@@ -78,7 +78,7 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
 
   const second = await openWindow(first.home);
   await expect.poll(() => second.page.locator(".agent-turn").count()).toBe(4);
-  expect(await second.reply()).toContain("All right");
+  await expect.poll(() => second.reply()).toContain("All right");
   await second.becomes("Done");
 });
 
@@ -91,7 +91,7 @@ test("a plan is reviewed and carried out", async () => {
   await page.click("#agent-plan >> text=Execute");
   await expect.poll(() => page.locator(".agent-user").last().innerText()).toContain(".plan.md");
   await becomes("Done");
-  expect(await page.locator("#agent-plan:visible").count()).toBe(0);
+  await expect.poll(() => page.locator("#agent-plan:visible").count()).toBe(0);
 });
 
 test("a diagram opens large in the editor, and is saved as a file", async () => {

@@ -43,12 +43,12 @@ test("the plan bar offers what the plan's status allows, one action at a time", 
     );
   const button = (name: string) => page.getByRole("button", { name });
   await show(plan("in_queue"), true);
-  expect(await page.locator("#agent-plan").isHidden()).toBe(true);
+  await expect.poll(() => page.locator("#agent-plan").isHidden()).toBe(true);
   await show(plan("in_queue"));
   await page.getByText("Queued plan: rollout.plan.md · web").waitFor();
-  expect(await button("Queue").isDisabled()).toBe(true);
+  await expect.poll(() => button("Queue").isDisabled()).toBe(true);
   await button("Stash").click();
-  expect(await button("Execute").isDisabled()).toBe(true);
+  await expect.poll(() => button("Execute").isDisabled()).toBe(true);
   await button("Review").click();
   await page.getByText("rollout.plan.md: # Rollout").waitFor();
   release({ state: "idle" });
@@ -82,7 +82,7 @@ test("the hint follows the draft, and what went wrong with a plan stays", async 
   expect(await call("follow", "ask", "Give me a plan")).toContain("This asks for a plan.");
   expect(await call("follow", "ask", "Fix the login")).toContain("request to change the project");
   await page.getByRole("button", { name: "Switch to Execute" }).click();
-  expect(await page.title()).toBe("execute");
+  await expect.poll(() => page.title()).toBe("execute");
   expect(await call("follow", "ask", "Hello there")).toBe("");
   await call("setText", "The saved plan is no longer available.");
   expect(await call("follow", "ask", "Give me a plan")).toBe(
@@ -133,10 +133,10 @@ test("the activity strip tells what runs, how long, and which files changed", as
   ]);
   await page.getByText("1m 06s").waitFor();
   await page.getByRole("button", { name: "a.ts" }).click();
-  expect(await page.title()).toBe("a.ts");
+  await expect.poll(() => page.title()).toBe("a.ts");
   expect(await show({ phase: "Failed", elapsedMs: 3_900_000 })).toEqual(["Failed", "1h 05m"]);
   expect(await show({ visible: false }, "Ready")).toEqual(["Ready"]);
   await show({ visible: false });
-  expect(await page.locator("section").isHidden()).toBe(true);
+  await expect.poll(() => page.locator("section").isHidden()).toBe(true);
   await stage.close();
 });

@@ -188,8 +188,8 @@ test("keys that mean the browser don't reach it from a dialog either", async () 
     addEventListener("keydown", keep, { capture: true, once: true });
   });
   await page.keyboard.press("F5");
-  const isStopped = () => (globalThis as unknown as { pressed: Event }).pressed.defaultPrevented;
-  expect(await page.evaluate(isStopped)).toBe(true);
+  const isStopped = () => (globalThis as unknown as { pressed?: Event }).pressed?.defaultPrevented;
+  await expect.poll(() => page.evaluate(isStopped)).toBe(true);
   desktop.cancelDialogs();
 });
 
@@ -210,7 +210,7 @@ test("a frame shows a page of this machine, which can't lead anywhere else", asy
     frame.style.cssText = "position: fixed; inset: 0; z-index: 99";
     document.body.append(frame);
   }, `http://127.0.0.1:${port}/allowed`);
-  await vi.waitFor(() => expect(visits).toEqual(["/allowed"]), 15_000);
+  await expect.poll(() => visits).toEqual(["/allowed"]);
   await new Promise((later) => setTimeout(later, 300));
   expect(visits).toEqual(["/allowed"]);
 
@@ -231,14 +231,14 @@ test("windows that open together don't take each other's page", async () => {
   const opened = await Promise.all([desktop.openWindow(OPTIONS), desktop.openWindow(OPTIONS)]);
   expect(new Set(desktop.windows().map(({ pageId }) => pageId)).size).toBe(3);
   await Promise.all(opened.map((each) => each.close()));
-  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]), 15_000);
+  await expect.poll(() => desktop.windows()).toEqual([window]);
 });
 
 test("a window whose page can't be loaded does not stay", async () => {
   rmSync(join(built, "page"));
   await expect(desktop.openWindow(OPTIONS)).rejects.toThrow("can't be loaded");
   linkBuilt("page");
-  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]), 15_000);
+  await expect.poll(() => desktop.windows()).toEqual([window]);
 });
 
 test("the browser tells of the lock screen, every time", async () => {
@@ -291,7 +291,7 @@ test.each([
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
-  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith([join(folder, expected)]), 15_000);
+  await expect.poll(() => chosen).toHaveBeenCalledWith([join(folder, expected)]);
 });
 
 test("a typed ~ leads home, also where a file is to be saved", async () => {
@@ -307,7 +307,7 @@ test("a typed ~ leads home, also where a file is to be saved", async () => {
   await waitUntilListed(page, "at-home");
   vi.unstubAllEnvs();
   await page.keyboard.press("Escape");
-  await vi.waitFor(() => expect(chosen).toHaveBeenCalledWith(undefined), 15_000);
+  await expect.poll(() => chosen).toHaveBeenCalledWith(undefined);
 });
 
 test("Enter goes into a marked folder, and then takes it", async () => {
@@ -374,10 +374,7 @@ test("a download never replaces another file", async () => {
     const href = URL.createObjectURL(new Blob(["new"]));
     Object.assign(document.createElement("a"), { href, download: "a.txt" }).click();
   });
-  await vi.waitFor(
-    () => expect(readFileSync(join(folder, "a (1).txt"), "utf8")).toBe("new"),
-    15_000,
-  );
+  await expect.poll(() => readFileSync(join(folder, "a (1).txt"), "utf8")).toBe("new");
   expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("mine");
   vi.unstubAllEnvs();
 });
@@ -401,6 +398,6 @@ test("a window that has something to lose asks before it closes", async () => {
 
   await page.evaluate(() => Object.assign(globalThis, { mayGo: true }));
   await page.close({ runBeforeUnload: true });
-  await vi.waitFor(() => expect(onLastWindowClosed).toHaveBeenCalledOnce(), 15_000);
+  await expect.poll(() => onLastWindowClosed).toHaveBeenCalledOnce();
   expect(window.destroyed).toBe(true);
 });

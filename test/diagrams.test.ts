@@ -86,23 +86,27 @@ test("is moved by dragging, and opens large by a click or a key", async () => {
   const place = () => page.$eval(".diagram-canvas", (canvas) => canvas.getBoundingClientRect().x);
   const before = await place();
   await drag(3);
-  expect([await heard(), await place()]).toEqual([["expand"], before]);
+  await expect.poll(heard).toEqual(["expand"]);
+  expect(await place()).toBe(before);
   await drag(30);
-  expect([await heard(), await place()]).toEqual([[], before + 30]);
+  await expect.poll(place).toBe(before + 30);
+  expect(await heard()).toEqual([]);
 
   await page.focus(".diagram-host");
   await page.keyboard.press("Enter");
   await page.focus("text=Source");
   await page.keyboard.press("Enter");
-  expect(await heard()).toEqual(["expand"]);
-  expect(await page.inputValue(".diagram-source")).toBe("flowchart TD\n A[Start] --> B[End]");
+  await expect.poll(heard).toEqual(["expand"]);
+  await expect
+    .poll(() => page.inputValue(".diagram-source"))
+    .toBe("flowchart TD\n A[Start] --> B[End]");
   await page.click("text=Fit");
 
   await page.keyboard.press("=");
   const larger = await zoom();
   await page.mouse.move(100, 200);
   await page.mouse.wheel(0, 100);
-  expect(await zoom()).toBe(larger);
+  await expect.poll(zoom).toBe(larger);
   await page.keyboard.down("Control");
   await page.mouse.wheel(0, 100);
   await page.keyboard.up("Control");
@@ -143,26 +147,26 @@ test("is copied and saved, a picture at twice its size", async () => {
   // The menu's button closes it again.
   await page.click("text=⋯");
   await page.click("text=⋯");
-  expect(await page.locator(".popup-menu").count()).toBe(0);
+  await expect.poll(() => page.locator(".popup-menu").count()).toBe(0);
 });
 
 test("says what is wrong, and leaves large ones to the large view", async () => {
   const { page, draw, told: heard } = await openDiagrams();
   await draw("flowchart TD\n A --");
-  expect(await page.textContent(".diagram-error:visible")).toMatch(
-    /^Diagram could not be rendered\.Unexpected Mermaid syntax near line \d/,
-  );
+  await expect
+    .poll(() => page.textContent(".diagram-error:visible"))
+    .toMatch(/^Diagram could not be rendered\.Unexpected Mermaid syntax near line \d/);
   await draw(`flowchart TD\n A --> B\n${`%% ${"x".repeat(96)}\n`.repeat(1999)}`);
-  expect(await page.locator(".diagram-canvas svg:visible").count()).toBe(1);
+  await expect.poll(() => page.locator(".diagram-canvas svg:visible").count()).toBe(1);
   await draw("flowchart TD\n A --> B", { defer: true });
-  expect(await page.textContent(".diagram-status")).toBe("Estimated nodes: 2");
+  await expect.poll(() => page.textContent(".diagram-status")).toBe("Estimated nodes: 2");
   await page.click("text=View Source");
   expect(await heard()).toEqual([]);
   await page.click("text=Fit");
   await page.click("text=Large diagram deferred");
-  expect(await heard()).toEqual(["expand"]);
+  await expect.poll(heard).toEqual(["expand"]);
   await draw("flowchart TD\n A --> B", { defer: true, large: true });
-  expect(await page.locator(".diagram-canvas svg:visible").count()).toBe(1);
+  await expect.poll(() => page.locator(".diagram-canvas svg:visible").count()).toBe(1);
 });
 
 test("shares nothing with the same diagram elsewhere, which may be hidden", async () => {

@@ -15,17 +15,17 @@ test("two panes show one document, with one undo history for both", async () => 
   await page.click("#editor-host-secondary .cm-line >> nth=1");
   await page.keyboard.press("End");
   await page.keyboard.type(" right");
-  expect(await texts()).toEqual(Array(2).fill("left one\ntwo right"));
+  await expect.poll(texts).toEqual(Array(2).fill("left one\ntwo right"));
 
   await page.click("#editor-host .cm-line >> nth=0");
   await page.keyboard.press("Control+z");
-  expect(await texts()).toEqual(Array(2).fill("left one\ntwo"));
+  await expect.poll(texts).toEqual(Array(2).fill("left one\ntwo"));
   await page.keyboard.press("Control+z");
-  expect(await texts()).toEqual(Array(2).fill("one\ntwo"));
-  expect(await tabs()).toEqual(["a.txt"]);
+  await expect.poll(texts).toEqual(Array(2).fill("one\ntwo"));
+  await expect.poll(tabs).toEqual(["a.txt"]);
   await page.click("#editor-host-secondary .cm-line >> nth=0");
   await page.keyboard.press("Control+y");
-  expect(await texts()).toEqual(Array(2).fill("left one\ntwo"));
+  await expect.poll(texts).toEqual(Array(2).fill("left one\ntwo"));
 });
 
 test("whatever is typed in two panes, they stay alike, and undo leads back to the start", async () => {
@@ -56,7 +56,7 @@ test("whatever is typed in two panes, they stay alike, and undo leads back to th
   await page.click("#editor-host .cm-line >> nth=0");
   for (let step = 0; step < 100; step += 1) await page.keyboard.press("Control+z");
   expect(await texts(), pressed.join(" ")).toEqual([text, text]);
-  expect(await tabs()).toEqual(["a.js"]);
+  await expect.poll(tabs).toEqual(["a.js"]);
 });
 
 test("what is typed right after a paste stands behind it", async () => {
@@ -64,7 +64,7 @@ test("what is typed right after a paste stands behind it", async () => {
   await openFile("a.txt");
   for (const key of ["a", "c", "End", "Shift+V"]) await page.keyboard.press(`Control+${key}`);
   await page.keyboard.type(" two");
-  expect(await texts()).toEqual(["oneone two"]);
+  await expect.poll(texts).toEqual(["oneone two"]);
 });
 
 test("a save that is answered late keeps to its moment and its document", async () => {
@@ -88,17 +88,17 @@ test("a save that is answered late keeps to its moment and its document", async 
   await page.waitForSelector('text="Saved"');
   await expect.poll(() => files["a.txt"]).toBe("saved later a");
   expect(files["b.txt"]).toBe("b");
-  expect(await texts()).toEqual(["b"]);
-  expect(await tabs()).toEqual(["b.txt", "a.txt, modified"]);
+  await expect.poll(texts).toEqual(["b"]);
+  await expect.poll(tabs).toEqual(["b.txt", "a.txt, modified"]);
   await page.click(".editor-tab-open >> text=a.txt");
-  expect(await texts()).toEqual(["saved later typed a"]);
+  await expect.poll(texts).toEqual(["saved later typed a"]);
 });
 
 test("a double click opens a file once, ready to be typed in", async () => {
   const { page, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
   await Promise.all([openFile("a.txt"), openFile("a.txt")]);
   await page.keyboard.type("typed ");
-  expect(await tabs()).toEqual(["a.txt, modified"]);
+  await expect.poll(tabs).toEqual(["a.txt, modified"]);
 });
 
 test("Caps Lock makes no other key of Ctrl+Shift+S and Ctrl+Shift+Z", async () => {
@@ -118,7 +118,7 @@ test("Caps Lock makes no other key of Ctrl+Shift+S and Ctrl+Shift+Z", async () =
       { key, keyCode },
     );
   }
-  expect(await texts()).toEqual(["new text"]);
+  await expect.poll(texts).toEqual(["new text"]);
   await page.waitForTimeout(200);
   expect(files["a.txt"]).toBe("text");
 });
@@ -140,11 +140,11 @@ test("a file that is read late leaves the keyboard to whoever types or went else
   release();
   expect(await opening).toBe(false);
   await page.keyboard.type("piece ");
-  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("in one piece a");
 
   await page.click(".editor-tab-close");
   await page.click("#vantor-confirm-accept");
-  expect(await tabs()).toEqual(["late.txt"]);
+  await expect.poll(tabs).toEqual(["late.txt"]);
   disk["a.txt"] = new Promise((resolve) => {
     release = resolve;
   });
@@ -153,7 +153,7 @@ test("a file that is read late leaves the keyboard to whoever types or went else
   expect(await second).toBe(true);
   release();
   expect(await first).toBe(false);
-  expect(await page.innerText(".cm-content")).toBe("later");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("later");
 });
 
 test("what is chosen after a right click means the document that was clicked", async () => {
@@ -179,8 +179,8 @@ test("what is chosen after a right click means the document that was clicked", a
   await opening;
   choose("delete");
   await page.evaluate(() => vantor.editor.contextMenu({ x: 0, y: 0, items: [] }));
-  expect(await texts()).toEqual(["late"]);
-  expect(await tabs()).toEqual(["a.txt", "late.txt"]);
+  await expect.poll(texts).toEqual(["late"]);
+  await expect.poll(tabs).toEqual(["a.txt", "late.txt"]);
 });
 
 test("a knowledge file that is read late takes no text from whoever types", async () => {
@@ -205,7 +205,7 @@ test("a knowledge file that is read late takes no text from whoever types", asyn
   await page.evaluate(() => dispatchEvent(new Event("read")));
   await expect.poll(tabs).toEqual(["a.txt, modified", "intro.md"]);
   await page.keyboard.type("piece ");
-  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("in one piece a");
 });
 
 test("a save means the pane that was typed in, and no success hides a failure", async () => {
@@ -223,7 +223,7 @@ test("a save means the pane that was typed in, and no success hides a failure", 
   await page.keyboard.type("typed ");
   await call("saveAll");
   expect(files).toEqual({ "a.txt": expect.stringContaining("typed "), "b.txt": "from outside" });
-  expect(await page.innerText("#editor-status")).toBe("This file changed on disk.");
+  await expect.poll(() => page.innerText("#editor-status")).toBe("This file changed on disk.");
 });
 
 test("closing waits for the save that was just asked for", async () => {
@@ -236,7 +236,7 @@ test("closing waits for the save that was just asked for", async () => {
   await page.keyboard.type("b");
   await page.keyboard.press("Control+s");
   await page.click(".editor-tab-close");
-  expect(await tabs()).toEqual(["a.txt, modified"]);
+  await expect.poll(tabs).toEqual(["a.txt, modified"]);
   release();
   await page.waitForSelector("[data-last-closed]");
   expect(files["a.txt"]).toBe("ba");
@@ -302,7 +302,7 @@ test("saving all leaves out what was closed meanwhile", async () => {
   await page.click("#vantor-confirm-accept");
   release();
   await saving;
-  expect(await tabs()).toEqual(["a.txt"]);
+  await expect.poll(tabs).toEqual(["a.txt"]);
   expect(files).toEqual({ "a.txt": "new a", "b.txt": "b" });
 });
 
@@ -329,7 +329,7 @@ test("a save that others wait for leaves the keyboard to whoever went elsewhere"
   release();
   await saving;
   await page.keyboard.type("piece ");
-  expect(await page.innerText(".cm-content")).toBe("in one piece a");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("in one piece a");
 
   holdSaves();
   await page.keyboard.press("Control+s");
@@ -339,7 +339,7 @@ test("a save that others wait for leaves the keyboard to whoever went elsewhere"
   release();
   await expect.poll(tabs).toEqual(["b.txt", "c.txt, modified"]);
   await page.keyboard.type("piece ");
-  expect(await page.innerText(".cm-content")).toBe("new in one piece c");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("new in one piece c");
 
   holdSaves();
   await page.keyboard.press("Control+s");
@@ -348,7 +348,7 @@ test("a save that others wait for leaves the keyboard to whoever went elsewhere"
   release();
   await expect.poll(tabs).toEqual(["b.txt"]);
   await page.keyboard.type("looked for");
-  expect(await page.inputValue("#editor-find-query")).toBe("looked for");
+  await expect.poll(() => page.inputValue("#editor-find-query")).toBe("looked for");
 });
 
 test("a file that changed on disk is shown anew where nothing would be lost", async () => {
@@ -362,7 +362,7 @@ test("a file that changed on disk is shown anew where nothing would be lost", as
   await call("splitEditorRight");
   await page.click(".editor-tab-open >> text=c.txt");
   await page.keyboard.type("unsaved ");
-  expect(await texts()).toEqual(["unsaved c", "b"]);
+  await expect.poll(texts).toEqual(["unsaved c", "b"]);
 
   for (const file of ["a.txt", "b.txt", "c.txt"]) files[file] = `new ${file}`;
   await call("applyFilesystemSync", {
@@ -373,8 +373,8 @@ test("a file that changed on disk is shown anew where nothing would be lost", as
     })),
   });
   await page.waitForSelector("text=This file changed on disk.");
-  expect(await texts()).toEqual(["unsaved c", "new b.txt"]);
-  expect(await tabs()).toEqual(["a.txt", "b.txt", "c.txt, modified"]);
+  await expect.poll(texts).toEqual(["unsaved c", "new b.txt"]);
+  await expect.poll(tabs).toEqual(["a.txt", "b.txt", "c.txt, modified"]);
 });
 
 test("reloading takes neither text nor keyboard from whoever goes on typing", async () => {
@@ -402,12 +402,12 @@ test("reloading takes neither text nor keyboard from whoever goes on typing", as
   };
   await reloadWhile(() => page.keyboard.type("in one "));
   await page.keyboard.type("piece ");
-  expect(await texts()).toEqual(["mine in one piece a"]);
+  await expect.poll(texts).toEqual(["mine in one piece a"]);
 
   await reloadWhile(() => page.keyboard.press("Control+f"));
   await expect.poll(texts).toEqual(["from outside"]);
   await page.keyboard.type("looked for");
-  expect(await page.inputValue("#editor-find-query")).toBe("looked for");
+  await expect.poll(() => page.inputValue("#editor-find-query")).toBe("looked for");
 });
 
 test("the caret is back in its place as soon as the keyboard is", async () => {

@@ -52,7 +52,7 @@ test("files keep their bytes but for the edit", async () => {
   await page.evaluate(() => vantor.clipboard.writeText("new 1\0\nnew 2\r\n"));
   for (const name of Object.keys(files)) {
     await open(name);
-    expect(await page.locator(".editor-tab-modified").count()).toBe(0);
+    await expect.poll(() => page.locator(".editor-tab-modified").count()).toBe(0);
     await page.keyboard.press("Control+Home");
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Control+v");
@@ -137,7 +137,7 @@ test("closing the window asks about unsaved text, and waits for a save", async (
   // The caret is back a moment after the keyboard, sooner than anyone types.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(drawn)));
   await page.keyboard.type("and more ");
-  expect(await page.innerText(".cm-content")).toBe("unsaved and more two");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("unsaved and more two");
 
   await page.evaluate(() => void vantor.app.quit());
   // The application may be gone before it has answered the click.
@@ -183,7 +183,7 @@ test("a file that is picked by name is seen, whatever the centre showed", async 
   await page.keyboard.press("Enter");
   await page.waitForSelector(".cm-line >> text=one");
   await page.keyboard.type("typed at once ");
-  expect(await page.innerText(".cm-content")).toBe("typed at once one");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("typed at once one");
 });
 
 test("a Markdown file is shown with its pictures and diagrams, and nothing in it runs", async () => {
@@ -205,8 +205,8 @@ graph TD
   const preview = page.locator("#editor-preview");
   await preview.locator("img[alt=own]").waitFor();
   await expect.poll(() => preview.locator("text=Image unavailable").count()).toBe(2);
-  expect(await preview.locator("img").count()).toBe(1);
-  expect(await page.title()).not.toBe("ran");
+  await expect.poll(() => preview.locator("img").count()).toBe(1);
+  await expect.poll(() => page.title()).not.toBe("ran");
 
   await preview.locator("svg >> text=Anchor").click();
   await page.waitForSelector(".editor-tab[aria-selected=true] >> text=Diagram: Harbour");
@@ -215,5 +215,5 @@ graph TD
   await preview.locator("a >> text=Next").click();
   await page.waitForSelector(".cm-line >> text=next text");
   await page.keyboard.type("typed at once ");
-  expect(await page.innerText(".cm-content")).toBe("typed at once next text");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("typed at once next text");
 });

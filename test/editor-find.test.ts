@@ -8,39 +8,39 @@ test("finds and replaces, and says where it is", async () => {
   await openFile("a.txt");
   await page.keyboard.press("Control+f");
   await page.keyboard.press("Enter");
-  expect(await status()).toBe("Enter text");
+  await expect.poll(status).toBe("Enter text");
   await page.keyboard.type("cat");
-  expect(await status()).toBe("");
+  await expect.poll(status).toBe("");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
-  expect(await status()).toBe("2/4");
+  await expect.poll(status).toBe("2/4");
   await page.click("text=Aa");
   await page.click("text=W");
   await page.focus("#editor-find-query");
   await page.keyboard.press("Enter");
-  expect(await status()).toBe("2/2");
+  await expect.poll(status).toBe("2/2");
 
   await page.keyboard.press("Control+h");
   await page.focus("#editor-replace-value");
   await page.keyboard.type("dog");
   await page.keyboard.press("Enter");
-  expect(await status()).toBe("Replaced 2/2");
-  expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
+  await expect.poll(status).toBe("Replaced 2/2");
+  await expect.poll(texts).toEqual(["cat\nCat\nconcat\ndog"]);
 
   await page.click("text=W");
   await page.click("text=.*");
   await page.fill("#editor-find-query", "(c.)t\\b");
   await page.fill("#editor-replace-value", "$1r\\n");
   await page.keyboard.press("Shift+Enter");
-  expect(await status()).toBe("Replaced 2");
-  expect(await texts()).toEqual(["car\n\nCat\nconcar\n\ndog"]);
+  await expect.poll(status).toBe("Replaced 2");
+  await expect.poll(texts).toEqual(["car\n\nCat\nconcar\n\ndog"]);
 
   await page.fill("#editor-find-query", "(");
   await page.keyboard.press("Enter");
-  expect(await status()).toBe("Invalid pattern");
+  await expect.poll(status).toBe("Invalid pattern");
   await page.keyboard.press("Escape");
   await page.keyboard.press("Control+z");
-  expect(await texts()).toEqual(["cat\nCat\nconcat\ndog"]);
+  await expect.poll(texts).toEqual(["cat\nCat\nconcat\ndog"]);
 });
 
 test("replaces thousands of matches in one line at once", async () => {
@@ -53,7 +53,7 @@ test("replaces thousands of matches in one line at once", async () => {
   await page.keyboard.type("old");
   await page.fill("#editor-replace-value", "new");
   await page.click("#editor-find-replace-all");
-  expect(await page.innerText("#editor-find-status")).toBe("Replaced 11,001");
+  await expect.poll(() => page.innerText("#editor-find-status")).toBe("Replaced 11,001");
   await page.keyboard.press("Escape");
   await page.keyboard.press("Control+s");
   await expect.poll(() => files["a.json"]?.split('"new"').length).toBe(count + 2);
@@ -66,8 +66,8 @@ test("counts the whole words that it finds, as the language has them", async () 
   await page.keyboard.type("color");
   await page.click("text=W");
   await page.click("#editor-find-replace-all");
-  expect(await page.innerText("#editor-find-status")).toBe("Replaced 1");
-  expect(await texts()).toEqual([" color-x"]);
+  await expect.poll(() => page.innerText("#editor-find-status")).toBe("Replaced 1");
+  await expect.poll(texts).toEqual([" color-x"]);
 });
 
 test("leaves a read-only text beside it alone", async () => {
@@ -78,14 +78,14 @@ test("leaves a read-only text beside it alone", async () => {
   await page.keyboard.press("Control+h");
   await page.fill("#editor-find-query", "cat");
   await page.dblclick("#editor-host-secondary .cm-line", { position: { x: 30, y: 8 } });
-  expect(await page.evaluate(() => String(getSelection()))).toBe("cat");
-  expect(await page.$$("#editor-host-secondary .cm-searchMatch")).toEqual([]);
+  await expect.poll(() => page.evaluate(() => String(getSelection()))).toBe("cat");
+  await expect.poll(() => page.$$("#editor-host-secondary .cm-searchMatch")).toEqual([]);
   for (const id of ["editor-find-next", "editor-find-replace", "editor-find-replace-all"]) {
     await page.click(`#${id}`);
   }
-  expect(await page.innerText("#editor-find-status")).toBe("");
-  expect(await page.$$(".cm-panel")).toEqual([]);
-  expect(await texts()).toEqual(["cat", "a cat"]);
+  await expect.poll(() => page.innerText("#editor-find-status")).toBe("");
+  await expect.poll(() => page.$$(".cm-panel")).toEqual([]);
+  await expect.poll(texts).toEqual(["cat", "a cat"]);
 });
 
 test("a place that is asked for is seen in the source, also of a rendered document", async () => {
@@ -94,7 +94,7 @@ test("a place that is asked for is seen in the source, also of a rendered docume
   await page.click("#markdown-toggle");
   await call("revealPosition", 2, 3);
   await page.keyboard.type(" here");
-  expect(await texts()).toEqual(["# One\n\nTwo here"]);
+  await expect.poll(texts).toEqual(["# One\n\nTwo here"]);
 });
 
 test("goes to a line of the editor that has the focus", async () => {
@@ -107,12 +107,12 @@ test("goes to a line of the editor that has the focus", async () => {
   for (const wrong of ["0", "1e3", ""]) {
     await page.fill("#go-to-line-input", wrong);
     await page.keyboard.press("Enter");
-    expect(await page.innerText("#go-to-line-error")).toBe("Enter a valid line number.");
+    await expect.poll(() => page.innerText("#go-to-line-error")).toBe("Enter a valid line number.");
   }
   await page.fill("#go-to-line-input", " 12 ");
   await page.keyboard.press("Enter");
   await page.keyboard.type("here ");
-  expect((await texts())[1]).toContain("\nhere 12\n");
+  await expect.poll(async () => (await texts())[1]).toContain("\nhere 12\n");
 });
 
 test("the keys of the overview go on from the lines that are seen", async () => {

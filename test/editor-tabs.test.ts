@@ -8,23 +8,25 @@ test("closing a tab asks before it drops unsaved text, and gives way to its neig
   await page.keyboard.type("unsaved ");
   await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
   await page.click("#vantor-confirm-cancel");
-  expect(await tabs()).toEqual(["a", "b, modified", "c"]);
+  await expect.poll(tabs).toEqual(["a", "b, modified", "c"]);
 
   // The browser gives the caret back a moment after the keyboard.
   await page.waitForTimeout(100);
   await page.keyboard.type("more ");
-  expect(await texts()).toEqual(["unsaved more 2"]);
+  await expect.poll(texts).toEqual(["unsaved more 2"]);
   await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
-  expect(await page.innerText("#vantor-confirm-message")).toBe("Discard unsaved changes to b?");
+  await expect
+    .poll(() => page.innerText("#vantor-confirm-message"))
+    .toBe("Discard unsaved changes to b?");
   await page.click("#vantor-confirm-accept");
-  expect(await tabs()).toEqual(["a", "c"]);
-  expect(await texts()).toEqual(["3"]);
+  await expect.poll(tabs).toEqual(["a", "c"]);
+  await expect.poll(texts).toEqual(["3"]);
 
   await call("closeTab");
   await page.keyboard.type("typed ");
-  expect(await texts()).toEqual(["typed 1"]);
+  await expect.poll(texts).toEqual(["typed 1"]);
   await call("reopenClosedEditor");
-  expect(await tabs()).toEqual(["a, modified", "c"]);
+  await expect.poll(tabs).toEqual(["a, modified", "c"]);
 });
 
 test("a split keeps showing the other group's tab while tabs close", async () => {
@@ -33,18 +35,18 @@ test("a split keeps showing the other group's tab while tabs close", async () =>
   await page.click(".editor-tab-open >> text=a");
   await call("splitEditorRight");
   await call("splitEditorDown");
-  expect(await texts()).toEqual(["1", "3"]);
+  await expect.poll(texts).toEqual(["1", "3"]);
   await call("closeTab");
-  expect(await texts()).toEqual(["3", "3"]);
+  await expect.poll(texts).toEqual(["3", "3"]);
   await call("focusNextSplit");
   await page.keyboard.type("in the other group ");
   await page.focus("#editor-host");
   await page.keyboard.type("and still there ");
-  expect(await texts()).toEqual(["3", "in the other group and still there 2"]);
+  await expect.poll(texts).toEqual(["3", "in the other group and still there 2"]);
   await call("closeSplit");
   await call("closeSplit");
   await page.keyboard.type("and here ");
-  expect(await texts()).toEqual(["and here 3"]);
+  await expect.poll(texts).toEqual(["and here 3"]);
 });
 
 test("the file overview brings back the source, ready to be typed in", async () => {
@@ -53,7 +55,7 @@ test("the file overview brings back the source, ready to be typed in", async () 
   await page.click("#markdown-toggle");
   await page.click("#preview-toggle");
   await page.keyboard.type("typed ");
-  expect((await texts())[0]).toBe("typed # A");
+  await expect.poll(async () => (await texts())[0]).toBe("typed # A");
 });
 
 test("the tab row is worked by keyboard", async () => {
@@ -62,18 +64,18 @@ test("the tab row is worked by keyboard", async () => {
   for (const file of Object.keys(files)) await openFile(file);
   await page.focus(".editor-tab[aria-selected=true] .editor-tab-open");
   await page.keyboard.press("ArrowRight");
-  expect(await texts()).toEqual(["0"]);
-  expect(await page.$eval("#editor-tabs", ({ scrollLeft }) => scrollLeft)).toBe(0);
+  await expect.poll(texts).toEqual(["0"]);
+  await expect.poll(() => page.$eval("#editor-tabs", ({ scrollLeft }) => scrollLeft)).toBe(0);
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.press("ArrowLeft");
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("file-28");
-  expect(await page.isVisible(".editor-tab[aria-selected=true]")).toBe(true);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("file-28");
+  await expect.poll(() => page.isVisible(".editor-tab[aria-selected=true]")).toBe(true);
 
   await page.keyboard.press("Shift+F10");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.waitForFunction(() => document.querySelectorAll(".editor-tab").length === 1);
-  expect(await texts()).toEqual(["28"]);
+  await expect.poll(texts).toEqual(["28"]);
 });
 
 test("leaving moves nothing behind a question that stands", async () => {
@@ -85,7 +87,7 @@ test("leaving moves nothing behind a question that stands", async () => {
   await page.click(".editor-tab[aria-selected=true] .editor-tab-close");
   await page.waitForSelector("text=Discard unsaved changes to b?");
   expect(await call("confirmLeaving", "quit")).toBe(false);
-  expect(await texts()).toEqual(["unsaved 2"]);
+  await expect.poll(texts).toEqual(["unsaved 2"]);
   await page.click("#vantor-confirm-accept");
   await expect.poll(tabs).toEqual(["a, modified"]);
 });

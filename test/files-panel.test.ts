@@ -16,14 +16,9 @@ const source = (): Disk => ({
 
 test("walks the tree by keyboard: arrows, letters, Enter", async () => {
   const { page, rows, told } = await openFilesStage([app, lib], source());
-  expect(await rows()).toEqual([
-    "app",
-    "  src",
-    "  <b>bold</b>\n&amp;.txt",
-    "  main.ts",
-    "  Makefile",
-    "lib",
-  ]);
+  await expect
+    .poll(rows)
+    .toEqual(["app", "  src", "  <b>bold</b>\n&amp;.txt", "  main.ts", "  Makefile", "lib"]);
   await page.focus("#tree");
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -33,42 +28,46 @@ test("walks the tree by keyboard: arrows, letters, Enter", async () => {
   await press("ArrowRight", "ArrowRight");
   await expect.poll(rows).toContain("      deep.ts");
   await press("ArrowRight");
-  expect((await rows())[3]).toBe("      deep.ts <");
+  await expect.poll(async () => (await rows())[3]).toBe("      deep.ts <");
   await press("Shift+F10", "End");
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Delete…");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Delete…");
   await press("Escape", "ArrowLeft", "ArrowLeft", "ArrowDown", "Enter");
-  await press("m", "a", "k", "Enter");
-  expect((await told()).slice(-2)).toEqual([
-    ["open", app.id, "src/A.ts", "A.ts"],
-    ["open", app.id, "Makefile", "Makefile"],
-  ]);
+  // Without a pause, which would begin another name.
+  await Promise.all(["m", "a", "k"].map((letter) => page.keyboard.press(letter)));
+  await press("Enter");
+  await expect
+    .poll(async () => (await told()).slice(-2))
+    .toEqual([
+      ["open", app.id, "src/A.ts", "A.ts"],
+      ["open", app.id, "Makefile", "Makefile"],
+    ]);
   await press("Home", "ArrowLeft", "ArrowLeft", "Enter");
-  expect((await rows())[0]).toBe("app <");
-  expect((await told()).at(-1)).toEqual(["focus", "app"]);
+  await expect.poll(async () => (await rows())[0]).toBe("app <");
+  await expect.poll(async () => (await told()).at(-1)).toEqual(["focus", "app"]);
   // The arrow keys pass by the projects, but from one they lead to the next.
   await press("ArrowLeft", "ArrowDown");
-  expect(await rows()).toEqual(["app", "lib <"]);
+  await expect.poll(rows).toEqual(["app", "lib <"]);
 });
 
 test("draws only what is seen of a folder with 5,000 files, and finds the last one", async () => {
   const many = Object.fromEntries(Array.from({ length: 5000 }, (_, at) => [`file-${at}`, null]));
   const { page, rows } = await openFilesStage([app], { app: many });
-  expect((await rows()).length).toBeLessThan(80);
+  await expect.poll(async () => (await rows()).length).toBeLessThan(80);
   await page.focus("#tree");
   await page.keyboard.press("End");
-  expect((await rows()).at(-1)).toBe("  file-999 <");
+  await expect.poll(async () => (await rows()).at(-1)).toBe("  file-999 <");
   // The selected row keeps the keyboard while it is scrolled out of sight.
   await page.evaluate(() => document.querySelector("#tree")?.scrollTo(0, 0));
   await expect.poll(rows).toContain("app");
   await page.keyboard.press("ArrowUp");
-  expect((await rows()).at(-2)).toBe("  file-998 <");
+  await expect.poll(async () => (await rows()).at(-2)).toBe("  file-998 <");
 
   await page.fill("#files-filter", "E-4321");
-  expect(await rows()).toEqual(["app", "  file-4321"]);
+  await expect.poll(rows).toEqual(["app", "  file-4321"]);
   await page.fill("#files-filter", "no such file");
   await page.waitForSelector("text=No match in the folders that are open.");
   await page.press("#files-filter", "Escape");
-  expect((await rows()).length).toBeGreaterThan(20);
+  await expect.poll(async () => (await rows()).length).toBeGreaterThan(20);
 });
 
 test("a refused name comes back with its reason until it is accepted", async () => {
@@ -85,14 +84,14 @@ test("a refused name comes back with its reason until it is accepted", async () 
   await page.keyboard.type("b.ts");
   await page.keyboard.press("Enter");
   await page.waitForSelector("text=That name already exists.");
-  expect(await page.inputValue("#vantor-file-name-input")).toBe("b.ts");
+  await expect.poll(() => page.inputValue("#vantor-file-name-input")).toBe("b.ts");
   await page.fill("#vantor-file-name-input", "c.ts");
   await page.keyboard.press("Enter");
   await expect.poll(rows).toContain("    c.ts <");
   expect(sent.at(-2)?.payload).toEqual({
     ...{ rootId: app.id, parentRelativePath: "src", name: "c.ts", directory: false },
   });
-  expect((await told()).at(-1)).toEqual(["changed"]);
+  await expect.poll(async () => (await told()).at(-1)).toEqual(["changed"]);
 });
 
 test("renames and deletes what is selected, and stays where it is", async () => {
@@ -114,17 +113,17 @@ test("renames and deletes what is selected, and stays where it is", async () => 
   await page.click("role=button[name=Rename]");
   await expect.poll(rows).toContain("  source <");
   // What was open below it still is.
-  expect(await rows()).toContain("    parts");
+  await expect.poll(rows).toContain("    parts");
 
   await page.click("#tree >> text=main.ts");
   await page.keyboard.press("Delete");
   await page.click("role=button[name='Move to Trash']");
   await expect.poll(rows).toContain("  Makefile <");
-  expect(await rows()).not.toContain("  main.ts");
+  await expect.poll(rows).not.toContain("  main.ts");
   // A declined question changes nothing.
   await page.keyboard.press("Delete");
   await page.keyboard.press("Escape");
-  expect(await rows()).toContain("  Makefile <");
+  await expect.poll(rows).toContain("  Makefile <");
 });
 
 test("a change that is shown late leaves the keyboard to whoever went elsewhere", async () => {
@@ -150,7 +149,7 @@ test("a change that is shown late leaves the keyboard to whoever went elsewhere"
   arrive();
   await expect.poll(rows).toContain("  b.txt");
   await page.keyboard.type("b");
-  expect(await page.inputValue("#files-filter")).toBe("b");
+  await expect.poll(() => page.inputValue("#files-filter")).toBe("b");
 });
 
 test("follows the disk", async () => {
@@ -172,7 +171,7 @@ test("follows the disk", async () => {
   await expect.poll(rows).toContainEqual(expect.stringContaining("missing on disk"));
   await signal("root-restored");
   await expect.poll(rows).toEqual(expected);
-  expect((await told()).at(-1)).toEqual(["focus", "app"]);
+  await expect.poll(async () => (await told()).at(-1)).toEqual(["focus", "app"]);
 
   disk.app = { src: { "other.ts": null } };
   await push("vantor:fs:changed", { changes: [change("rename", "")] });
@@ -184,17 +183,21 @@ test("a refresh shows which projects another window has added or removed", async
   const { page, rows, told } = await openFilesStage(projects, source());
   projects.splice(0, 1, lib);
   await page.evaluate("files.refreshTree()");
-  expect(await rows()).toEqual(["lib", "  This folder has no visible files."]);
-  expect((await told()).slice(-2)).toEqual([
-    ["focus", "lib"],
-    ["projects", "lib"],
-  ]);
+  await expect.poll(rows).toEqual(["lib", "  This folder has no visible files."]);
+  await expect
+    .poll(async () => (await told()).slice(-2))
+    .toEqual([
+      ["focus", "lib"],
+      ["projects", "lib"],
+    ]);
   projects.pop();
   await page.evaluate("files.refreshTree()");
-  expect((await told()).slice(-2)).toEqual([
-    ["focus", null],
-    ["projects", ""],
-  ]);
+  await expect
+    .poll(async () => (await told()).slice(-2))
+    .toEqual([
+      ["focus", null],
+      ["projects", ""],
+    ]);
 });
 
 test("a list that comes late does not bring back what was hidden meanwhile", async () => {
@@ -223,7 +226,7 @@ test("a list that comes late does not bring back what was hidden meanwhile", asy
   await expect.poll(rows).toEqual(expected);
   arrive();
   await refreshed;
-  expect(await rows()).toEqual(expected);
+  await expect.poll(rows).toEqual(expected);
 });
 
 test("a double click on the button asks for one folder", async () => {
@@ -248,9 +251,9 @@ test("one project that can't be read says so and hides no other", async () => {
   const { page, rows, told } = await openFilesStage([broken, app, hidden], source(), {
     "vantor:projects:setVisible": () => [{ ...broken, visible: false }, app, hidden],
   });
-  expect(await rows()).toEqual(["broken", expect.stringContaining("missing on disk"), "app"]);
-  expect(await page.getAttribute("#tree .tree-name", "title")).toBe("EACCES");
-  expect(await page.innerText("#manage")).toContain("hidden");
+  await expect.poll(rows).toEqual(["broken", expect.stringContaining("missing on disk"), "app"]);
+  await expect.poll(() => page.getAttribute("#tree .tree-name", "title")).toBe("EACCES");
+  await expect.poll(() => page.innerText("#manage")).toContain("hidden");
 
   // Without any file, the keyboard still reaches the projects.
   await page.focus("#tree [tabindex='0']");
@@ -260,7 +263,7 @@ test("one project that can't be read says so and hides no other", async () => {
   expect(
     await page.$$eval("#manage button", (all) => all.map((row) => row.getAttribute("title"))),
   ).toEqual(["EACCES", "hidden is hidden"]);
-  expect(await told()).toEqual([
+  await expect.poll(told).toEqual([
     ["focus", "broken"],
     ["projects", "broken,app,hidden"],
     ["focus", "app"],
@@ -278,12 +281,12 @@ test("keeps the keyboard when a project is hidden and shown again", async () => 
   await page.keyboard.press("Enter");
   await expect.poll(rows).toEqual(["lib", "  This folder has no visible files."]);
   const hasTreeFocus = () => page.evaluate(() => !!document.activeElement?.closest("#tree"));
-  expect(await hasTreeFocus()).toBe(true);
+  await expect.poll(hasTreeFocus).toBe(true);
 
   await page.focus("#manage button");
   for (const key of ["Enter", "End", "ArrowUp", "Enter"]) await page.keyboard.press(key);
   await expect.poll(rows).toContain("app <");
-  expect(await hasTreeFocus()).toBe(true);
+  await expect.poll(hasTreeFocus).toBe(true);
 });
 
 test("keeps the keyboard when the only project is hidden, and when it is removed", async () => {
@@ -295,7 +298,7 @@ test("keeps the keyboard when the only project is hidden, and when it is removed
   await page.click("#tree >> text=app", { button: "right" });
   await page.click("role=menuitem[name=Hide]");
   await page.waitForSelector("#manage button");
-  expect(await focused()).toContain("app");
+  await expect.poll(focused).toContain("app");
 
   await page.keyboard.press("Enter");
   await page.click("role=menuitem[name=Show]");
@@ -303,7 +306,7 @@ test("keeps the keyboard when the only project is hidden, and when it is removed
   await page.click("role=menuitem[name=Remove]");
   await page.click("#vantor-confirm-accept");
   await page.waitForSelector("#files-empty button");
-  expect(await focused()).toBe("Open Project Folder");
+  await expect.poll(focused).toBe("Open Project Folder");
 });
 
 test("keeps the keyboard when the only project is removed while it is hidden", async () => {

@@ -60,15 +60,15 @@ test("what the user clicks and selects stays while an agent reports", async () =
   });
   await clickDuring("text=Copy job log", [running("One", "Two", "Three"), job("b")]);
   await expect.poll(() => JSON.stringify(copied)).toContain("Three");
-  expect(await page.evaluate(() => getSelection()?.toString())).toContain("Claude");
+  await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toContain("Claude");
   await page.click("text=a.ts");
-  expect(await page.title()).toBe("a.ts");
+  await expect.poll(() => page.title()).toBe("a.ts");
   // A running job's time goes on by itself.
   await page.waitForSelector(".job-meta >> text=/· [1-9]s/");
-  expect(await page.textContent(".job-copy")).toContain("Copy failed");
+  await expect.poll(() => page.textContent(".job-copy")).toContain("Copy failed");
 
   await push([job("c"), job("b")]);
-  expect(await page.locator(".job-head[aria-expanded=true]").count()).toBe(0);
+  await expect.poll(() => page.locator(".job-head[aria-expanded=true]").count()).toBe(0);
   await push([]);
   await page.waitForSelector("text=No jobs for this project yet.");
 });

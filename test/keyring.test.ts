@@ -111,7 +111,7 @@ test("the keyring locks as soon as the computer sleeps or shows its lock screen"
   for (const signal of signals) {
     const send = ["--type=signal", ...signal, "boolean:true"];
     execFileSync("dbus-send", [`--bus=${address}`, ...send]);
-    await page.waitForSelector("text=Enter the passphrase for this keyring.", { timeout: 2000 });
+    await page.waitForSelector("text=Enter the passphrase for this keyring.");
     await page.evaluate((passphrase) => vantor.keyring.unlock({ passphrase }), passphrase);
     await page.waitForSelector("text=The keyring is unlocked.");
   }

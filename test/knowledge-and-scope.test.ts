@@ -25,7 +25,7 @@ async function open(script: string, answers: Record<string, (payload: never) => 
 }
 
 test("asks about agents' access one question at a time; Escape denies", async () => {
-  const { page, push, sentOn } = await open(
+  const { page, push, setTime, sentOn } = await open(
     `import { installProjectAccess } from "./files/access-prompts"; installProjectAccess();`,
     {
       "vantor:project-access:respond": () => {
@@ -43,21 +43,23 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   await ask("2", false);
   await ask("3", true);
   await ask("4", true);
-  expect(await shown()).toBe("project 1");
+  await expect.poll(shown).toBe("project 1");
   await push("vantor:project-access:cancel", "3");
-  await page.waitForTimeout(500);
+  await setTime(60_000);
   // A refused answer still brings the next question, and the second click is not about that one.
   await page.dblclick("text=Always Allow");
-  expect(await shown()).toBe("project 2");
-  expect(await page.isDisabled("text=Always Allow")).toBe(true);
+  await expect.poll(shown).toBe("project 2");
+  await expect.poll(() => page.isDisabled("text=Always Allow")).toBe(true);
   await page.keyboard.press("Escape");
-  expect(await shown()).toBe("project 4");
+  await expect.poll(shown).toBe("project 4");
   await push("vantor:project-access:cancel", "4");
-  expect(await page.isVisible("#project-access-prompt")).toBe(false);
-  expect(sentOn("vantor:project-access:respond")).toEqual([
-    { requestId: "1", choice: "always-allow" },
-    { requestId: "2", choice: "deny" },
-  ]);
+  await expect.poll(() => page.isVisible("#project-access-prompt")).toBe(false);
+  await expect
+    .poll(() => sentOn("vantor:project-access:respond"))
+    .toEqual([
+      { requestId: "1", choice: "always-allow" },
+      { requestId: "2", choice: "deny" },
+    ]);
 });
 
 test("a late answer about one project's access does not show in the dialog of another", async () => {
@@ -88,7 +90,7 @@ test("a late answer about one project's access does not show in the dialog of an
   for (const answer of answers) answer();
   // Answers come in order: this one after the two that were held back.
   await page.evaluate("vantor.projects.accessStatus({ id: 'blog' })");
-  expect(await manager.innerText()).toBe(shown);
+  await expect.poll(() => manager.innerText()).toBe(shown);
 });
 
 const HANDBOOK = "aaaaaaaa-0000-4000-8000-000000000000";
@@ -144,13 +146,13 @@ test("knowledge files stay in step with the disk, also in the editor", async () 
   disk = { "": ["intro.md", "new.md"] };
   await push("vantor:knowledge:changed", { sourceIds: [HANDBOOK] });
   await expect.poll(names).toEqual(["handbook", "intro.md", "new.md"]);
-  expect((await shown()).at(-1)).toBe(" is newer");
+  await expect.poll(async () => (await shown()).at(-1)).toBe(" is newer");
 
   await page.click("text=handbook", { button: "right" });
   await page.click("role=menuitem[name=Remove]");
   await page.click("role=button[name=Remove]");
   await page.waitForSelector("text=No knowledge sources yet.");
-  expect((await shown()).at(-1)).toBe(" is gone");
+  await expect.poll(async () => (await shown()).at(-1)).toBe(" is gone");
 });
 
 function draft(...projects: string[]): ScopeDraftView {
@@ -213,25 +215,27 @@ test("a scope is applied as a whole, or the dialog stays with what went wrong", 
   const rowMenu = page.locator("role=button[name='Actions for Shop']");
   await rowMenu.click();
   await page.keyboard.press("Escape");
-  expect(await page.isVisible("#manage-scope")).toBe(true);
+  await expect.poll(() => page.isVisible("#manage-scope")).toBe(true);
   await rowMenu.click();
   await rowMenu.click();
-  expect(await page.isVisible("role=menu")).toBe(false);
+  await expect.poll(() => page.isVisible("role=menu")).toBe(false);
 
   await page.click("text=Save & Apply");
   await page.waitForSelector("text=Finish or stop running chats first.");
-  expect(await page.innerText("#manage-scope-summary")).toBe("3 projects in workspace scope");
+  await expect
+    .poll(() => page.innerText("#manage-scope-summary"))
+    .toBe("3 projects in workspace scope");
   chatsRun = false;
   await page.keyboard.press("Enter");
   await expect.poll(() => page.isVisible("#manage-scope")).toBe(false);
-  expect(await page.evaluate("applied")).toBe(1);
+  await expect.poll(() => page.evaluate("applied")).toBe(1);
   expect(sentOn("vantor:scope:cancel")).toEqual([]);
 
   await page.evaluate("scope.open('knowledge')");
   await page.waitForSelector("text=No folders in Knowledge Scope.");
   await page.keyboard.press("Escape");
-  expect(await page.isVisible("#manage-scope")).toBe(false);
-  expect(sentOn("vantor:scope:cancel")).toEqual([{ draftId: "draft" }]);
+  await expect.poll(() => page.isVisible("#manage-scope")).toBe(false);
+  await expect.poll(() => sentOn("vantor:scope:cancel")).toEqual([{ draftId: "draft" }]);
 });
 
 test.each([
@@ -251,5 +255,5 @@ test.each([
     "vantor:scope:cancel": () => undefined,
   });
   expect(await page.evaluate("addScopeFolder('workspace')")).toEqual(outcome);
-  expect(sentOn("vantor:scope:cancel")).toHaveLength(cancelled);
+  await expect.poll(() => sentOn("vantor:scope:cancel")).toHaveLength(cancelled);
 });

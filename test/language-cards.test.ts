@@ -59,9 +59,9 @@ async function openCards(first: LanguageSlotStatus) {
 test("offers what can be done in each state, and keeps a path that is being typed", async () => {
   const { page, change, title } = await openCards(slot("missing", { path: "", detail: "None" }));
   const buttons = () => page.locator("[data-slot] button").allTextContents();
-  expect(await title()).toBe("PHP — missing");
-  expect(await page.textContent("[data-slot] code")).toBe("install php-server");
-  expect(await buttons()).toEqual(["Browse", "Save override"]);
+  await expect.poll(title).toBe("PHP — missing");
+  await expect.poll(() => page.textContent("[data-slot] code")).toBe("install php-server");
+  await expect.poll(buttons).toEqual(["Browse", "Save override"]);
 
   await change(slot("stopped", {}));
   await expect.poll(buttons).toEqual(["Browse", "Save override", "Start"]);
@@ -73,12 +73,12 @@ test("offers what can be done in each state, and keeps a path that is being type
   await page.fill("[data-slot] input", "/opt/other");
   await change(slot("error", { detail: "Language server exited" }));
   await page.waitForTimeout(200);
-  expect(await page.inputValue("[data-slot] input")).toBe("/opt/other");
-  expect(await title()).toBe("PHP — active");
+  await expect.poll(() => page.inputValue("[data-slot] input")).toBe("/opt/other");
+  await expect.poll(title).toBe("PHP — active");
 
   await page.click('button:text-is("Stop")');
   await expect.poll(title).toBe("PHP — error");
-  expect(await page.textContent("#language-status")).toBe("PHP stopped.");
+  await expect.poll(() => page.textContent("#language-status")).toBe("PHP stopped.");
 
   await page.fill("[data-slot] input", "/opt/php");
   await page.press("[data-slot] input", "Enter");
@@ -89,9 +89,9 @@ test("asks whether a project's own server may run", async () => {
   const { page, push, sent } = await openCards(slot("missing", { path: "" }));
   const question = { projectName: "shop", slot: "php" };
   await push("vantor:language-services:consent", { requestId: "1", ...question });
-  expect(await page.textContent("#vantor-confirm-message")).toContain(
-    "shop brings its own PHP language server.",
-  );
+  await expect
+    .poll(() => page.textContent("#vantor-confirm-message"))
+    .toContain("shop brings its own PHP language server.");
   // Nobody was asked: it is not taken for a "no".
   await push("vantor:language-services:consent", { requestId: "2", ...question });
   await page.click("#vantor-confirm-accept");

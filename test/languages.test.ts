@@ -73,10 +73,10 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   const { page } = await openProject(files, programs);
   await openFile(page, "a.ts");
   await page.waitForSelector(".cm-lintRange-error");
-  expect(await text(page, ".cm-lintRange-error")).toEqual(["mistake"]);
+  await expect.poll(() => text(page, ".cm-lintRange-error")).toEqual(["mistake"]);
 
   await untilShown(page, ".editor-hover", () => hover(page, "mistake"));
-  expect(await text(page, ".editor-hover")).toEqual(["mistake"]);
+  await expect.poll(() => text(page, ".editor-hover")).toEqual(["mistake"]);
 
   // What was typed a moment ago is known to the server already.
   await clickLine(page, 2);
@@ -107,9 +107,11 @@ test.skipIf(!realServers)("works with the real server of TypeScript", async () =
   const { page } = await openProject(files, join(realServers ?? "", "node_modules/.bin"));
   await openFile(page, "main.ts");
   await page.waitForSelector(".cm-lintRange-error", { timeout: 45_000 });
-  expect(await text(page, ".cm-lintRange-error")).toEqual(["wrong"]);
+  await expect.poll(() => text(page, ".cm-lintRange-error")).toEqual(["wrong"]);
   await untilShown(page, ".editor-hover", () => hover(page, "wrong"));
-  expect(await text(page, ".editor-hover")).toEqual([expect.stringContaining("const wrong")]);
+  await expect
+    .poll(() => text(page, ".editor-hover"))
+    .toEqual([expect.stringContaining("const wrong")]);
 
   await clickLine(page, 2);
   await page.keyboard.type("colour.toFi");
@@ -119,5 +121,5 @@ test.skipIf(!realServers)("works with the real server of TypeScript", async () =
   await page.keyboard.press("Home");
   await page.keyboard.press("F12");
   await page.waitForSelector('.cm-content[aria-label="colour.ts"]');
-  expect(await caretLine(page)).toBe("export const colour: number = 1;");
+  await expect.poll(() => caretLine(page)).toBe("export const colour: number = 1;");
 });

@@ -12,7 +12,7 @@ import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
 import { outFolder, startApp } from "./app";
@@ -43,7 +43,7 @@ test("a second launch shows the first window and ends; after a hard kill the nex
   expect(app.pages()).toHaveLength(1);
 
   await app.kill();
-  await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+  await expect.poll(() => processesOf(app.home)).toEqual([]);
   const next = await startApp({ home: app.home });
   expect(await next.page.title()).toBe("Vantor");
   await next.stop();
@@ -57,7 +57,7 @@ test("quits also while a disk does not answer", async () => {
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(script)}`;
   const app = await startApp({ home, env: { NODE_OPTIONS } });
   await app.stop();
-  await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
+  await expect.poll(() => processesOf(home)).toEqual([]);
 });
 
 test("a quit while the window is still opening is no failure", async () => {
@@ -78,7 +78,7 @@ test("a start while the last one is still quitting, with a browser that hangs, o
   const next = await startApp({ home: app.home });
   await stopped;
   await next.stop();
-  await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+  await expect.poll(() => processesOf(app.home)).toEqual([]);
 });
 
 test("a browser's lock from another computer is told of, not waited for", async () => {
@@ -127,7 +127,7 @@ test.each([
     const ended = new Promise((done) => app.process.on("exit", done));
     await Promise.resolve(end(app)).catch(() => undefined);
     expect(await ended).toBe(0);
-    await vi.waitFor(() => expect(processesOf(app.home)).toEqual([]), 10_000);
+    await expect.poll(() => processesOf(app.home)).toEqual([]);
     await app.browser.close();
   },
 );
@@ -144,9 +144,7 @@ test("a window opens where it stood when it was closed a moment after it was mov
 
   const next = await startApp({ home: app.home });
   const place = () => [screenX, screenY, outerWidth, outerHeight];
-  await vi.waitFor(async () => {
-    expect(await next.page.evaluate(place)).toEqual([30, 20, 1010, 700]);
-  }, 15_000);
+  await expect.poll(() => next.page.evaluate(place)).toEqual([30, 20, 1010, 700]);
   await next.stop();
 });
 
@@ -156,9 +154,7 @@ test("remembered bounds that no window can have don't keep it from opening", asy
   await mkdir(join(home, "Vantor Dev"));
   writeFileSync(join(home, "Vantor Dev/settings.json"), JSON.stringify({ theme: "dark", window }));
   const app = await startApp({ home });
-  await vi.waitFor(async () => {
-    expect(await app.page.evaluate(() => [outerWidth, outerHeight])).toEqual([1200, 760]);
-  }, 15_000);
+  await expect.poll(() => app.page.evaluate(() => [outerWidth, outerHeight])).toEqual([1200, 760]);
   await app.stop();
 });
 

@@ -36,9 +36,9 @@ test("a Markdown file is shown with its project's pictures, and nothing in it ru
   await page.getByRole("tab", { name: /guide\.md/ }).waitFor();
   await page.locator("#markdown-toggle").click();
   await preview.getByAltText("Logo").waitFor();
-  expect(await preview.getByText("Image unavailable").count()).toBe(1);
+  await expect.poll(() => preview.getByText("Image unavailable").count()).toBe(1);
   await preview.locator(".diagram-host svg, .diagram-host canvas").first().waitFor();
-  expect(await page.title()).toBe("Vantor");
+  await expect.poll(() => page.title()).toBe("Vantor");
 
   // Styles count only where Vantor itself has put them.
   const node = preview.locator(".diagram-host .node rect").first();

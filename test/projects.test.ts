@@ -73,7 +73,7 @@ test("projects stay as the user arranged them, over a restart and a damaged list
 
   const again = await start({ home });
   expect(await projects(again.page)).toEqual(before);
-  expect(await names(again.page)).toEqual(["lib primary", "b.txt", "shop root"]);
+  await expect.poll(() => names(again.page)).toEqual(["lib primary", "b.txt", "shop root"]);
   await again.stop();
 
   const store = join(again.userData, "projects.json");
@@ -88,7 +88,9 @@ test("a list of projects that can't be opened costs the projects, not the window
   const home = makeHome({ "Vantor Dev/projects.json/in-the-way": "" });
   const { page, output } = await start({ home });
   await expect.poll(output).toContain("The granted folders are not watched");
-  expect(await page.innerText("#project-error")).toBe("The action could not be completed.");
+  await expect
+    .poll(() => page.innerText("#project-error"))
+    .toBe("The action could not be completed.");
 });
 
 test("the last project leaves every panel when it is removed", async () => {
@@ -101,7 +103,7 @@ test("the last project leaves every panel when it is removed", async () => {
     await page.keyboard.press("Escape");
     return isOffered;
   };
-  expect(await hasSearch()).toBe(true);
+  await expect.poll(hasSearch).toBe(true);
   await page.click("#tree >> text=app", { button: "right" });
   await page.click("role=menuitem[name=Remove]");
   await page.click("role=button[name=Remove]");
@@ -132,9 +134,9 @@ test("the tree follows git, editors and the file manager", async () => {
   const unchanged = ["app primary", ".git", "src", "keep.ts", "main.ts"];
   await expect.poll(listed).toEqual(unchanged);
   git("checkout", "-q", "large");
-  await expect.poll(listed, { timeout: 5000 }).toContain("file-10.ts");
+  await expect.poll(listed).toContain("file-10.ts");
   git("checkout", "-q", "small");
-  await expect.poll(listed, { timeout: 5000 }).toEqual(unchanged);
+  await expect.poll(listed).toEqual(unchanged);
 
   // As editors save: a new file takes the old one's name. Its next change must be heard too.
   await page.click("#tree >> text=main.ts");
@@ -142,21 +144,21 @@ test("the tree follows git, editors and the file manager", async () => {
   for (const text of ["22", "333"]) {
     writeFileSync(join(root, "main.ts.new"), text);
     renameSync(join(root, "main.ts.new"), join(root, "main.ts"));
-    await expect.poll(editor, { timeout: 5000 }).toBe(text);
+    await expect.poll(editor).toBe(text);
   }
   writeFileSync(join(root, "main.ts"), "4444");
-  await expect.poll(editor, { timeout: 5000 }).toBe("4444");
+  await expect.poll(editor).toBe("4444");
 
   mkdirSync(join(root, "src/new/deep"), { recursive: true });
   await page.click("#tree >> text=new");
   await page.click("#tree >> text=deep");
   writeFileSync(join(root, "src/new/deep/found.ts"), "");
-  await expect.poll(listed, { timeout: 5000 }).toContain("found.ts");
+  await expect.poll(listed).toContain("found.ts");
 
   renameSync(root, `${root}-away`);
-  await page.waitForSelector("text=This project folder is missing on disk.", { timeout: 5000 });
+  await page.waitForSelector("text=This project folder is missing on disk.");
   renameSync(`${root}-away`, root);
-  await expect.poll(listed, { timeout: 10_000 }).toContain("main.ts");
+  await expect.poll(listed).toContain("main.ts");
 });
 
 test("odd names are text, and a link is neither followed out nor deleted through", async () => {
@@ -166,7 +168,9 @@ test("odd names are text, and a link is neither followed out nor deleted through
   symlinkSync("../secret.txt", join(home, "app/leak.txt"));
   symlinkSync(odd, join(home, "app/alias.txt"));
   const { page } = await start({ home, env: { XDG_DATA_HOME: join(home, "data") } });
-  expect(await names(page)).toEqual(["app primary", odd, "alias.txt", "back\\slash.txt"]);
+  await expect
+    .poll(() => names(page))
+    .toEqual(["app primary", odd, "alias.txt", "back\\slash.txt"]);
   const editor = () => page.innerText("#editor-host .cm-content");
   await page.click("#tree >> text=slash.txt");
   await expect.poll(editor).toBe("1");

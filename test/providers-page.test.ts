@@ -10,19 +10,19 @@ test("offers the connected providers as default, and keeps what the user has pic
   const apply = page.locator("#settings-provider-apply");
   await show("claude");
   await expect.poll(options).toEqual(["Connect a provider first"]);
-  expect(await select.isDisabled()).toBe(true);
+  await expect.poll(() => select.isDisabled()).toBe(true);
 
   await show("openai-chatgpt", CONNECTED);
   await show("claude-api", CONNECTED);
   await expect.poll(options).toEqual(["Select a provider", "OpenAI ChatGPT", "Claude API"]);
-  expect(await apply.isDisabled()).toBe(true);
+  await expect.poll(() => apply.isDisabled()).toBe(true);
 
   await show("openai-chatgpt", { ...CONNECTED, selected: true });
   await expect.poll(() => select.inputValue()).toBe("openai-chatgpt");
   await select.selectOption("claude-api");
   await show("openai-chatgpt", { ...CONNECTED, selected: true, detail: "news" });
   await expect.poll(() => page.textContent(`${FIRST}-detail`)).toBe("news");
-  expect(await select.inputValue()).toBe("claude-api");
+  await expect.poll(() => select.inputValue()).toBe("claude-api");
   await apply.click();
   await expect
     .poll(() => asked("vantor:settings:patch"))
@@ -38,8 +38,8 @@ test("a view with a text that may not be shown changes nothing but the state", a
   await expect
     .poll(() => page.textContent(`${FIRST}-state`))
     .toBe("The provider status could not be read.");
-  expect(await card.getAttribute("data-connected")).toBe("true");
-  expect(await page.textContent(`${FIRST}-detail`)).toBe("ada@example.com");
+  await expect.poll(() => card.getAttribute("data-connected")).toBe("true");
+  await expect.poll(() => page.textContent(`${FIRST}-detail`)).toBe("ada@example.com");
 });
 
 test("takes an API key by the keyboard, tells what is wrong with it, and keeps nothing of it", async () => {
@@ -61,7 +61,7 @@ test("takes an API key by the keyboard, tells what is wrong with it, and keeps n
   await page.keyboard.type(" wrong ");
   await page.keyboard.press("Enter");
   await expect.poll(error).toBe("Claude model list rejected the key.");
-  expect(await page.inputValue("#openai-api-key-input")).toBe("");
+  await expect.poll(() => page.inputValue("#openai-api-key-input")).toBe("");
   await page.keyboard.type("right");
   await page.keyboard.press("Enter");
   await page.waitForSelector("#openai-api-key-dialog", { state: "hidden" });
@@ -95,7 +95,9 @@ test("a model that is switched off is no longer the chosen one", async () => {
   // The list is drawn again, and the keyboard stays where it was.
   await show("openai-chatgpt", { ...CONNECTED, models: [model("gpt-three"), ...models] });
   await page.waitForSelector(`${FIRST}-models >> text=gpt-three`);
-  expect(await page.evaluate(() => document.activeElement?.parentElement?.title)).toBe("gpt-two");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.parentElement?.title))
+    .toBe("gpt-two");
 });
 
 test("a sign-in that fails can be tried again, and meanwhile nothing else begins", async () => {
@@ -113,18 +115,21 @@ test("a sign-in that fails can be tried again, and meanwhile nothing else begins
   await page.click("#provider-claude-account-toggle");
   await page.click("#provider-claude-api-toggle");
   const connect = page.locator("#provider-claude-account-connect");
+  const attempts = () => asked("vantor:claude-account:connect").length;
   await connect.click();
+  await expect.poll(attempts).toBe(1);
   await page.click("#provider-claude-api-disconnect");
   expect(asked("vantor:claude-api:disconnect")).toEqual([]);
   answer(undefined);
   await expect.poll(() => connect.isEnabled()).toBe(true);
   await connect.click();
+  await expect.poll(attempts).toBe(2);
   answer({ ...VIEWS.claude, pending: true });
   await expect.poll(() => connect.innerText()).toBe("Waiting for browser…");
-  expect(await page.innerText("#provider-claude-account-disconnect")).toBe("Cancel");
-  expect(await page.evaluate(() => document.activeElement?.id)).toBe(
-    "provider-claude-account-toggle",
-  );
+  await expect.poll(() => page.innerText("#provider-claude-account-disconnect")).toBe("Cancel");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.id))
+    .toBe("provider-claude-account-toggle");
 });
 
 test("a click counts while the page still reads how the providers stand", async () => {
@@ -155,5 +160,5 @@ test("a click counts while the page still reads how the providers stand", async 
   await expect.poll(detail).toBe("Go on");
   answer();
   await expect.poll(() => page.isEnabled("#providers-refresh")).toBe(true);
-  expect(await detail()).toBe("Go on");
+  await expect.poll(detail).toBe("Go on");
 });

@@ -103,11 +103,11 @@ test("an API key is proved and kept in the keyring alone, until the user disconn
   await expect.poll(text("#openai-api-key-error")).toBe("OpenAI rejected the API key.");
   await enter(key);
   await expect.poll(text(`${OPENAI}-state`)).toBe("Connected");
-  expect(await page.innerText(`${OPENAI}-detail`)).toBe("sk-…k1l2");
+  await expect.poll(() => page.innerText(`${OPENAI}-detail`)).toBe("sk-…k1l2");
   await page.selectOption("#settings-default-provider", "openai-api");
   await page.click("#settings-provider-apply");
   await expect.poll(text("#providers-status")).toBe("Provider ready");
-  expect(await page.innerText("#settings-selected-model")).toBe("gpt-5.5");
+  await expect.poll(() => page.innerText("#settings-selected-model")).toBe("gpt-5.5");
 
   const holding = readdirSync(home, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -119,6 +119,6 @@ test("an API key is proved and kept in the keyring alone, until the user disconn
   await page.click(`${OPENAI}-disconnect`);
   await expect.poll(text(`${OPENAI}-state`)).toBe("Not connected");
   await expect.poll(saved).toMatchObject({ defaultProvider: null });
-  expect(await page.evaluate(() => vantor.keyring.list())).toEqual([]);
+  await expect.poll(() => page.evaluate(() => vantor.keyring.list())).toEqual([]);
   await stop();
 });

@@ -23,7 +23,7 @@ async function openReply() {
       globalThis.draw = (text, context = { isRunning: false }) => {
         const view = cards.view(output, text, { set: parseAgentQuestions(text), ...context });
         output.replaceChildren(...(view?.content ?? [text]));
-        return [view?.state, view?.payload];
+        return [view?.state, view?.payload, output.innerText];
       };
       document.body.dataset.ready = "";`,
     markup: '<main style="user-select: text"></main>',
@@ -82,26 +82,26 @@ test("a form counts answers, keeps them when it is drawn anew, and comes back wh
   ]);
   expect((await draw(text))[0]).toBe("open");
   const submit = page.getByRole("button", { name: "Submit Answers" });
-  expect(await submit.isDisabled()).toBe(true);
+  await expect.poll(() => submit.isDisabled()).toBe(true);
   await page.getByRole("button", { name: "SQLite" }).click();
   await page.getByRole("button", { name: "Queue" }).click();
   await page.getByRole("button", { name: "Cache" }).click();
-  expect(await page.getByText("2 of 3 answered").isVisible()).toBe(true);
+  await expect.poll(() => page.getByText("2 of 3 answered").isVisible()).toBe(true);
 
   await draw(`${text}\nMeanwhile I go on.`);
-  expect(await page.getByText("2 of 3 answered").isVisible()).toBe(true);
+  await expect.poll(() => page.getByText("2 of 3 answered").isVisible()).toBe(true);
   await page.evaluate(() => Object.assign(globalThis, { outcome: "held" }));
   await page.getByPlaceholder("Or type your own answer…").first().fill("My own");
-  expect(await page.getByRole("button", { name: "SQLite" }).getAttribute("aria-pressed")).toBe(
-    "false",
-  );
+  await expect
+    .poll(() => page.getByRole("button", { name: "SQLite" }).getAttribute("aria-pressed"))
+    .toBe("false");
   await page.keyboard.press("Control+Enter");
   await page.waitForFunction(
     () => (globalThis as unknown as { sent: unknown[] }).sent.length === 1,
   );
-  expect(await page.getByPlaceholder("Or type your own answer…").first().inputValue()).toBe(
-    "My own",
-  );
+  await expect
+    .poll(() => page.getByPlaceholder("Or type your own answer…").first().inputValue())
+    .toBe("My own");
   expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent[0])).toEqual(
     [
       expect.objectContaining({ question_id: "db", display: "My own" }),
@@ -113,7 +113,7 @@ test("a form counts answers, keeps them when it is drawn anew, and comes back wh
   await submit.click();
   await page.getByText("✓ 2 agent questions answered").waitFor();
   await page.getByRole("button", { name: "View answers" }).click();
-  expect(await page.locator("pre").innerText()).toContain("Extras?\nQueue, Cache");
+  await expect.poll(() => page.locator("pre").innerText()).toContain("Extras?\nQueue, Cache");
   await close();
 });
 
@@ -121,8 +121,9 @@ test("what a reply shows follows its text", async () => {
   const { page, draw, close } = await openReply();
   const text = block([{ prompt: "Which?", choices: ["A", "B"] }]);
   const half = text.slice(0, -10);
-  expect((await draw(half, { isRunning: true }))[0]).toBe("preparing");
-  expect(await page.getByText("Preparing question...").isVisible()).toBe(false);
+  const [preparing, , shownAtOnce] = await draw(half, { isRunning: true });
+  expect(preparing).toBe("preparing");
+  expect(shownAtOnce).not.toContain("Preparing question...");
   await page.getByText("Preparing question...").waitFor();
   expect((await draw(half))[0]).toBeFalsy();
   const answer = JSON.stringify({ answers: [{ prompt: "Which?", display: "B" }] });

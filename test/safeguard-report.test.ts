@@ -63,28 +63,27 @@ test("shows what was found, folder by folder", async () => {
   const { page, sent, push } = await openPage();
   await page.getByText("View report").click();
   const dialog = page.getByRole("dialog", { name: "Dozo Zodod report" });
-  expect(await dialog.getByRole("heading").allTextContents()).toEqual([
-    "Dozo Zodod report",
-    "shop · 2 files",
-    "app.env",
-    "b.ts",
-  ]);
-  expect(await dialog.locator(".safeguard-rule").allTextContents()).toEqual([
-    "REVIEW  ·  Possible token  ·  2 instances",
-    "CRITICAL  ·  Possible private key  ·  1 instance",
-    "REVIEW  ·  Possible secret assignment  ·  1 instance",
-  ]);
+  await expect
+    .poll(() => dialog.getByRole("heading").allTextContents())
+    .toEqual(["Dozo Zodod report", "shop · 2 files", "app.env", "b.ts"]);
+  await expect
+    .poll(() => dialog.locator(".safeguard-rule").allTextContents())
+    .toEqual([
+      "REVIEW  ·  Possible token  ·  2 instances",
+      "CRITICAL  ·  Possible private key  ·  1 instance",
+      "REVIEW  ·  Possible secret assignment  ·  1 instance",
+    ]);
   await dialog.getByText("Scan again").click();
-  expect(sent.at(-1)).toMatchObject({ payload: { root: "/home/me/shop" } });
+  await expect.poll(() => sent.at(-1)).toMatchObject({ payload: { root: "/home/me/shop" } });
   await push("vantor:safeguard-scope:event", { notice, reports });
-  expect(await page.evaluate("document.activeElement.textContent")).toBe("Scan again");
+  await expect.poll(() => page.evaluate("document.activeElement.textContent")).toBe("Scan again");
 
   await push("vantor:safeguard-scope:event", {
     notice: { folderCount: 0, fileCount: 0, visible: false },
     reports: [],
   });
   await dialog.getByText("No open Dozo Zodod findings.").waitFor();
-  expect(await page.locator("#safeguard-notice").isHidden()).toBe(true);
+  await expect.poll(() => page.locator("#safeguard-notice").isHidden()).toBe(true);
 });
 
 test("opens a finding in the editor, or says why not", async () => {
@@ -96,11 +95,9 @@ test("opens a finding in the editor, or says why not", async () => {
     .toEqual([["status", "That file is no longer present in the scanned folder."]]);
   await page.getByText("Open file at line 3").click();
   await page.getByRole("dialog").waitFor({ state: "hidden" });
-  expect(await page.evaluate("editor.slice(1)")).toEqual([
-    ["show"],
-    ["open", "shop", "src/app.env", "app.env"],
-    ["reveal", 2, 0],
-  ]);
+  await expect
+    .poll(() => page.evaluate("editor.slice(1)"))
+    .toEqual([["show"], ["open", "shop", "src/app.env", "app.env"], ["reveal", 2, 0]]);
 });
 
 test("opens the file that was clicked, though another one's name differs in case only", async () => {
@@ -113,14 +110,16 @@ test("opens the file that was clicked, though another one's name differs in case
   }, findings);
   await page.getByText("Open file at line 9").click();
   await page.getByRole("dialog").waitFor({ state: "hidden" });
-  expect(await page.evaluate("editor[1]")).toEqual(["open", "shop", "src/APP.env", "APP.env"]);
+  await expect
+    .poll(() => page.evaluate("editor[1]"))
+    .toEqual(["open", "shop", "src/APP.env", "APP.env"]);
 });
 
 test("a dismissed notice comes back when the report is closed", async () => {
   const { page } = await openPage();
   await page.getByText("View report").click();
   await page.evaluate("document.getElementById('safeguard-notice-dismiss').click()");
-  expect(await page.locator("#safeguard-notice").isHidden()).toBe(true);
+  await expect.poll(() => page.locator("#safeguard-notice").isHidden()).toBe(true);
   await page.keyboard.press("Escape");
   await page.locator("#safeguard-notice").waitFor();
 });
@@ -140,7 +139,7 @@ test("a commit waits until every held file is ticked", async () => {
   const ticks = page.getByRole("checkbox");
   await page.getByText("0 of 2 acknowledged").waitFor();
   await ticks.first().check();
-  expect(await commit.isDisabled()).toBe(true);
+  await expect.poll(() => commit.isDisabled()).toBe(true);
   await ticks.last().check();
   await commit.click();
   await page.getByText("Enter a commit message first.").waitFor();

@@ -124,7 +124,7 @@ test("creates a keyring only with the same passphrase twice", async () => {
   await page.getByText("The keyring is unlocked.").waitFor();
   await page.getByText("No global Key Pairs yet. Use Add key pair to create one.").waitFor();
   expect(payloads("vantor:keyring:create")).toEqual([{ passphrase: "one" }]);
-  expect(await passphrase.inputValue()).toBe("");
+  await expect.poll(() => passphrase.inputValue()).toBe("");
 });
 
 test("says that the passphrase was wrong, and keeps nothing of it", async () => {
@@ -132,7 +132,7 @@ test("says that the passphrase was wrong, and keeps nothing of it", async () => 
   await page.locator("[data-part=passphrase]").fill("wrong");
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByText("The passphrase was not accepted. Check it and try again.").waitFor();
-  expect(await page.locator("[data-part=passphrase]").inputValue()).toBe("");
+  await expect.poll(() => page.locator("[data-part=passphrase]").inputValue()).toBe("");
 });
 
 test("an unreadable vault is told, not offered as new", async () => {
@@ -166,7 +166,7 @@ test("adds a secret after checking its name, or a key file under any", async () 
   await page.getByText("Created NEW.").waitFor();
   const put = { name: "NEW", scope: "global", description: "", value: "top secret" };
   expect(payloads("vantor:keyring:put")).toEqual([put]);
-  expect(await page.content()).not.toContain("top secret");
+  await expect.poll(() => page.content()).not.toContain("top secret");
 
   await add.click();
   await dialog.getByRole("button", { name: "Import private key…" }).click();
@@ -181,14 +181,16 @@ test("a secret in use is deleted only after a tick, and never moved", async () =
   main.users = ["a", "b", "c", "d", "e", "f"];
   await page.getByRole("button", { name: "Move to…" }).click();
   await page.getByText("key cannot be moved while a, b, c, d and others use it.").waitFor();
-  expect(await page.getByRole("button", { name: "Move", exact: true }).isDisabled()).toBe(true);
+  await expect
+    .poll(() => page.getByRole("button", { name: "Move", exact: true }).isDisabled())
+    .toBe(true);
   await page.keyboard.press("Escape");
 
   await page.getByRole("button", { name: "Delete" }).click();
   const dialog = page.getByRole("dialog", { name: "Delete Key Pair" });
   const accept = dialog.getByRole("button", { name: "Delete" });
   await dialog.getByText("d (SSH private key) and 2 more.").waitFor();
-  expect(await accept.isDisabled()).toBe(true);
+  await expect.poll(() => accept.isDisabled()).toBe(true);
   await dialog.getByRole("checkbox").check();
   await accept.click();
   await page.getByText("Deleted key.").waitFor();
@@ -206,14 +208,16 @@ test("a double click opens one dialog", async () => {
   await page.getByText("Delete key from the vault?").first().waitFor();
   // Answered after whatever the clicks have asked for.
   await page.evaluate("vantor.keyring.dependents({ name: 'key', scope: 'global' })");
-  expect(await page.getByText("Delete key from the vault?").count()).toBe(1);
+  await expect.poll(() => page.getByText("Delete key from the vault?").count()).toBe(1);
 });
 
 test("secrets of projects that are gone have a tab of their own", async () => {
   const { page } = await openSecurity("unlocked", [secret("old", "gone"), secret("new", BANK)]);
   await page.getByRole("tab", { name: "Unavailable projects" }).click();
   await page.getByText("project unavailable").waitFor();
-  expect(await page.getByRole("button", { name: "Add key pair" }).isDisabled()).toBe(true);
+  await expect
+    .poll(() => page.getByRole("button", { name: "Add key pair" }).isDisabled())
+    .toBe(true);
   await page.getByRole("tab", { name: "Bank" }).click();
   await page.getByText("new", { exact: true }).waitFor();
 });
@@ -224,9 +228,9 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   const push = page.getByLabel("My preference for Push");
   await push.selectOption("allow");
   await page.getByText("That preference cannot widen the policy.").waitFor();
-  expect(await push.inputValue()).toBe("ask");
+  await expect.poll(() => push.inputValue()).toBe("ask");
   const force = page.getByLabel("My preference for Force push / reset hard");
-  expect(await force.locator("option").allTextContents()).toEqual(["block"]);
+  await expect.poll(() => force.locator("option").allTextContents()).toEqual(["block"]);
 
   const safeguard = page.getByRole("checkbox", { name: "Secret Safeguard" });
   await safeguard.click();
@@ -237,7 +241,7 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   await safeguard.click();
   await page.getByRole("button", { name: "Turn off" }).click();
   await page.getByText("Secret Safeguard disabled.").waitFor();
-  expect(await safeguard.isChecked()).toBe(false);
+  await expect.poll(() => safeguard.isChecked()).toBe(false);
 });
 
 test("a choice that is not stored does not look as if it were", async () => {
@@ -258,7 +262,7 @@ test("a choice that is not stored does not look as if it were", async () => {
   main.failure = "The disk is full.";
   await push.selectOption("allow");
   await page.getByText("The disk is full.").waitFor();
-  expect(await push.inputValue()).toBe("ask");
+  await expect.poll(() => push.inputValue()).toBe("ask");
 });
 
 test("protected patterns stay as typed until they are saved", async () => {
@@ -269,11 +273,11 @@ test("protected patterns stay as typed until they are saved", async () => {
   await patterns.fill(long);
   await page.getByText("Save patterns").click();
   await page.getByText("Protected patterns are too long.").waitFor();
-  expect(await patterns.inputValue()).toBe(long);
+  await expect.poll(() => patterns.inputValue()).toBe(long);
   await patterns.fill("*.secret\n*.secret");
   await page.getByText("Save patterns").click();
   await page.getByText("Protected patterns saved.").waitFor();
-  expect(await patterns.inputValue()).toBe("*.secret");
+  await expect.poll(() => patterns.inputValue()).toBe("*.secret");
 });
 
 test("a passphrase that was typed is gone when the keyring was unlocked elsewhere", async () => {
@@ -288,7 +292,7 @@ test("a passphrase that was typed is gone when the keyring was unlocked elsewher
     await stage?.push("vantor:keyring:state", { state });
     await page.getByText(text).waitFor();
   }
-  expect(await passphrase.inputValue()).toBe("");
+  await expect.poll(() => passphrase.inputValue()).toBe("");
 });
 
 test("a lock from outside takes the secrets off the page, and typing counts as activity", async () => {
@@ -298,7 +302,7 @@ test("a lock from outside takes the secrets off the page, and typing counts as a
   await stage?.push("vantor:keyring:state", { state: "locked" });
   await page.getByText("Unlock the keyring to view and manage Key Pairs.").waitFor();
   await page.getByText("Enter the passphrase for this keyring.").waitFor();
-  expect(await page.content()).not.toContain("SSH private key");
+  await expect.poll(() => page.content()).not.toContain("SSH private key");
 
   await page.keyboard.type("abc");
   await page.evaluate("dispatchEvent(new KeyboardEvent('keydown'))");

@@ -27,7 +27,9 @@ test("stores a colour or font when the user changes it, not when a field is left
   await expect.poll(stored).toMatchObject({
     appearance: { baseFontSize: 15, accentPrimary: null, uiFont: null, editorFont: null },
   });
-  expect(await page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe("15px");
+  await expect
+    .poll(() => page.evaluate(() => getComputedStyle(document.body).fontSize))
+    .toBe("15px");
   await page.click("#appearance-reset");
   await expect.poll(stored).toMatchObject({ appearance: { baseFontSize: null } });
 
@@ -35,7 +37,7 @@ test("stores a colour or font when the user changes it, not when a field is left
   await page.mouse.wheel(0, 100);
   const focused = () => page.evaluate(() => document.activeElement?.id);
   await expect.poll(focused).not.toBe("appearance-base-size");
-  expect(await page.inputValue("#appearance-base-size")).toBe("13");
+  await expect.poll(() => page.inputValue("#appearance-base-size")).toBe("13");
 });
 
 test("what is stored late leaves alone what is being typed", async () => {
@@ -75,7 +77,7 @@ test("what is stored late leaves alone what is being typed", async () => {
   await page.fill("#appearance-ui-font", "Inter");
   store();
   await expect.poll(size).toBe("21");
-  expect(await page.inputValue("#appearance-ui-font")).toBe("Inter");
+  await expect.poll(() => page.inputValue("#appearance-ui-font")).toBe("Inter");
 
   holdStore();
   await page.fill("#appearance-base-size", "98");
@@ -95,11 +97,13 @@ test("keeps word wrap alike in the menu, the settings and the store", async () =
   await page.click("[data-menu-button=view]");
   await page.click("[data-command=word-wrap]");
   await page.click("[data-settings=editor]");
-  expect(await page.isChecked("#editor-word-wrap")).toBe(true);
+  await expect.poll(() => page.isChecked("#editor-word-wrap")).toBe(true);
   await expect.poll(stored).toMatchObject({ settings: { wordWrap: true } });
   await page.click("#editor-word-wrap");
   await page.click("[data-menu-button=view]");
-  expect(await page.getAttribute("[data-command=word-wrap]", "aria-checked")).toBe("false");
+  await expect
+    .poll(() => page.getAttribute("[data-command=word-wrap]", "aria-checked"))
+    .toBe("false");
   await page.keyboard.press("Escape");
 });
 
@@ -133,7 +137,7 @@ test.each<[PolicyDecision, PolicyDecision, PolicyDecision[], string, boolean]>([
     },
   });
   await stage.page.waitForSelector("[data-ready]");
-  expect(await stage.page.textContent("#advanced-subagent-status")).toContain(text);
-  expect(await stage.page.isDisabled("#advanced-subagent-policy")).toBe(isFixed);
+  await expect.poll(() => stage.page.textContent("#advanced-subagent-status")).toContain(text);
+  await expect.poll(() => stage.page.isDisabled("#advanced-subagent-policy")).toBe(isFixed);
   await stage.close();
 });

@@ -38,18 +38,18 @@ test("asks one question at a time and gives the keyboard back", async () => {
     dialogs.askConfirm("Remove app?", "Remove");
     dialogs.askConfirm("Remove lib?", "Delete");
   });
-  expect(await page.innerText("#vantor-confirm")).toContain("Remove app?");
-  expect(await given()).toEqual([false]);
+  await expect.poll(() => page.innerText("#vantor-confirm")).toContain("Remove app?");
+  await expect.poll(given).toEqual([false]);
   await page.keyboard.press("Enter");
-  expect(await given()).toEqual([false]);
-  expect(await page.evaluate(() => document.activeElement?.id)).toBe("title-settings");
+  await expect.poll(given).toEqual([false]);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("title-settings");
 
   await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
   await page.keyboard.press("Escape");
   await expect.poll(given).toEqual([false]);
   await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
   await page.click("text=Yes");
-  expect(await given()).toEqual([true]);
+  await expect.poll(given).toEqual([true]);
 });
 
 test("looks for other options while the user types, and shows only the newest answer", async () => {
@@ -65,16 +65,16 @@ test("looks for other options while the user types, and shows only the newest an
   await page.keyboard.type("ab c");
   await page.keyboard.press("Control+x");
   await page.keyboard.press("Backspace");
-  expect(await page.textContent("#lsp-locations-title")).toBe("Symbols: ab ");
-  expect(await page.evaluate(() => searches.map(({ query }) => query))).toEqual([
-    ...["a", "ab", "ab ", "ab c", "ab "],
-  ]);
+  await expect.poll(() => page.textContent("#lsp-locations-title")).toBe("Symbols: ab ");
+  await expect
+    .poll(() => page.evaluate(() => searches.map(({ query }) => query)))
+    .toEqual(["a", "ab", "ab ", "ab c", "ab "]);
   await find("ab c");
-  expect(await options()).toEqual(["first"]);
+  await expect.poll(options).toEqual(["first"]);
   await page.evaluate(() => searches.at(-1)?.found("newest"));
-  expect(await options()).toEqual(["newest"]);
+  await expect.poll(options).toEqual(["newest"]);
   await page.keyboard.press("Enter");
-  expect(await given()).toEqual(["newest"]);
+  await expect.poll(given).toEqual(["newest"]);
 });
 
 test("cancels a choice among nothing with Enter", async () => {

@@ -17,9 +17,11 @@ test("a page script reaches its scripted main process and hears its events", asy
   await stage.push("vantor:fs:changed", {
     changes: [{ rootId: "-".repeat(36), kind: "add", relativePath: "/src//./notes.txt" }],
   });
-  expect(await stage.page.innerText("body")).toBe(
-    "dark Error invoking remote method 'vantor:clipboard:write-text': Error: No handler registered for 'vantor:clipboard:write-text' src/notes.txt",
-  );
+  await expect
+    .poll(() => stage.page.innerText("body"))
+    .toBe(
+      "dark Error invoking remote method 'vantor:clipboard:write-text': Error: No handler registered for 'vantor:clipboard:write-text' src/notes.txt",
+    );
   expect(stage.sent.at(-1)).toEqual({
     channel: "vantor:clipboard:write-text",
     payload: { text: "abc" },

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
 import { build } from "esbuild";
-import { chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { assembleMarkup, pageWorkers, styleSheets } from "../scripts/build.mjs";
 
 const root = resolve(import.meta.dirname, "..");
@@ -25,21 +25,29 @@ export interface Stage {
   /** Every request and notice that the page sent, in order. */
   sent: { channel: string; payload: unknown }[];
   push(channel: string, payload?: unknown): Promise<void>;
+  /** What the page takes for the milliseconds since its start. They stand still from then on. */
+  setTime(ms: number): Promise<void>;
   close(): Promise<void>;
 }
+
+// These cost more than most tests, so all stages of a file share them. The browser ends with their process.
+let browser: Promise<Browser> | undefined;
+let styleSheet: Promise<string> | undefined;
 
 /** One panel in a real browser with a scripted main process: for tests and for looking at it. */
 export async function openStage(options: StageOptions): Promise<Stage> {
   const { script, answers = {}, markup, size = { width: 1200, height: 760 } } = options;
   const files = new Map<string, { body: string; contentType: string }>();
-  const [program, styles] = await Promise.all([bundle(script), bundleStyles()]);
+  styleSheet ??= bundleStyles();
+  const [program, styles] = await Promise.all([bundle(script), styleSheet]);
   files.set("page.js", { body: program, contentType: "text/javascript" });
   files.set("page.css", { body: styles, contentType: "text/css" });
   const body = markup === undefined ? await assembleMarkup() : bodyOnly(markup);
   files.set("", { body, contentType: "text/html" });
 
-  const browser = await chromium.launch({ executablePath: findOnPath("chromium") });
-  const page = await browser.newPage({ viewport: size });
+  browser ??= chromium.launch({ executablePath: findOnPath("chromium") });
+  const context = await (await browser).newContext({ viewport: size });
+  const page = await context.newPage();
   await page.route(`${ORIGIN}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1);
     const worker = pageWorkers()[name.replace(/\.js$/, "")];
@@ -65,7 +73,11 @@ export async function openStage(options: StageOptions): Promise<Stage> {
     sent,
     push: (channel, payload) =>
       page.evaluate(([name, value]) => stagePush(name as string, value), [channel, payload]),
-    close: () => browser.close(),
+    setTime: (ms) =>
+      page.evaluate((now) => {
+        performance.now = () => now;
+      }, ms),
+    close: () => context.close(),
   };
 }
 

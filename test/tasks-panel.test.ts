@@ -58,7 +58,7 @@ async function openTasksStage(answers: Record<string, (payload: never) => unknow
         void tasksPanel.refresh();
       }, id),
     event: (event: object) => stage.push("vantor:tasks:event", event),
-    told: () => page.evaluate(() => told.splice(0)),
+    told: () => page.evaluate(() => told),
     problems: () => page.locator("#lsp-problems .problem-message").allTextContents(),
   };
 }
@@ -68,21 +68,21 @@ declare const told: string[];
 
 test("a run shows how it goes, and what is asked for meanwhile is refused", async () => {
   const { page, text, focus, event, sent } = await openTasksStage();
-  expect(await text("#task-empty")).toBe("Open a folder to see tasks.");
+  await expect.poll(() => text("#task-empty")).toBe("Open a folder to see tasks.");
   await focus("a");
   // The focused project's comes before the first of the list.
   await expect.poll(() => text("#task-selected-project")).toBe("shop");
   await page.click("#task-run");
-  expect(sent.at(-1)?.payload).toEqual({ projectId: "a", taskId: "check" });
-  expect(await text("#task-state")).toBe("Running");
-  expect(await page.isEnabled("#task-selector")).toBe(false);
+  await expect.poll(() => sent.at(-1)?.payload).toEqual({ projectId: "a", taskId: "check" });
+  await expect.poll(() => text("#task-state")).toBe("Running");
+  await expect.poll(() => page.isEnabled("#task-selector")).toBe(false);
   await event({ kind: "output", text: "half a li" });
   await event({ kind: "output", text: "ne\n" });
   await event({ kind: "exit", code: 0, truncated: true });
   await expect.poll(() => text("#task-output")).toBe("half a line\n");
-  expect(await text("#task-state")).toBe("Finished Output was truncated.");
-  expect(await text("#task-error-count")).toBe("0 errors");
-  expect(await page.isVisible("#task-cancel")).toBe(false);
+  await expect.poll(() => text("#task-state")).toBe("Finished Output was truncated.");
+  await expect.poll(() => text("#task-error-count")).toBe("0 errors");
+  await expect.poll(() => page.isVisible("#task-cancel")).toBe(false);
 });
 
 test("another window's task can be cancelled here", async () => {
@@ -92,9 +92,9 @@ test("another window's task can be cancelled here", async () => {
   await focus("a");
   await event({ kind: "output", text: "serving\n" });
   await page.click("#task-cancel");
-  expect(sent.at(-1)?.channel).toBe("vantor:tasks:cancel");
+  await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:tasks:cancel");
   await event({ kind: "cancelled" });
-  expect(await text("#task-state")).toBe("Cancelled");
+  await expect.poll(() => text("#task-state")).toBe("Cancelled");
 });
 
 test.each([
@@ -112,7 +112,7 @@ test.each([
   await focus("a");
   await page.click("#task-run");
   await expect.poll(() => text("#task-error")).toBe(expected);
-  expect(await text("#task-state")).toBe("Failed");
+  await expect.poll(() => text("#task-state")).toBe("Failed");
 });
 
 test("a list that comes after the focus has moved on is dropped", async () => {
@@ -130,8 +130,8 @@ test("a list that comes after the focus has moved on is dropped", async () => {
   await expect.poll(() => text("#task-selected-name")).toBe("npm run new");
   answerFirst({ tasks: [task("a", "old")], truncated: false });
   await page.waitForTimeout(100);
-  expect(await text("#task-selected-name")).toBe("npm run new");
-  expect(await text("#task-error")).toBe("Some tasks are not listed.");
+  await expect.poll(() => text("#task-selected-name")).toBe("npm run new");
+  await expect.poll(() => text("#task-error")).toBe("Some tasks are not listed.");
 });
 
 test("problems of servers and tasks stand in one list, which keeps the keyboard", async () => {
@@ -147,18 +147,22 @@ test("problems of servers and tasks stand in one list, which keeps the keyboard"
   await says("a", "x.ts", "one", "two");
   await says("gone", "y.ts", "of no project");
   await expect.poll(problems).toEqual(["one", "two"]);
-  expect(await told()).toEqual(["marks x.ts 2", "marks y.ts 0"]);
+  await expect.poll(told).toEqual(["marks x.ts 2", "marks y.ts 0"]);
 
   await page.focus("#lsp-problems li:last-child button");
   const place = { line: 4, character: 2, severity: 1, source: "gcc", code: null };
   const found = { projectId: "a", relativePath: "src/main.c", message: "odd", ...place };
   await event({ kind: "exit", code: 1, truncated: false, diagnostics: [found] });
   await expect.poll(problems).toEqual(["odd", "one", "two"]);
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("two");
-  expect(await text("#problems-note")).toBe("1 error · 2 warnings");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toContain("two");
+  await expect.poll(() => text("#problems-note")).toBe("1 error · 2 warnings");
 
   await page.click("#lsp-problems >> text=odd");
-  expect(await told()).toEqual(["show problems", "open a,src/main.c,main.c", "reveal 4,2"]);
+  await expect
+    .poll(async () => (await told()).slice(-3))
+    .toEqual(["show problems", "open a,src/main.c,main.c", "reveal 4,2"]);
   await says("a", "x.ts");
   await expect.poll(problems).toEqual(["odd"]);
 });

@@ -49,9 +49,9 @@ test("a script runs from the panel, and its error opens at the line", async () =
   await page.click("#lsp-problems >> text=Odd");
   await expect.poll(() => text(page, "#editor-host .cm-activeLine")).toBe("const three = 3;");
   await page.click("#bottom-tab-tasks");
-  expect(await text(page, "#task-state")).toBe("Failed");
-  expect(await text(page, "#task-error-count")).toBe("1 error");
-  expect(await text(page, "#task-output")).toContain("checking\n");
+  await expect.poll(() => text(page, "#task-state")).toBe("Failed");
+  await expect.poll(() => text(page, "#task-error-count")).toBe("1 error");
+  await expect.poll(() => text(page, "#task-output")).toContain("checking\n");
 });
 
 /** From the palette, as the user finds them. */

@@ -47,7 +47,7 @@ async function openForm(state: KeyringState) {
 
 test("unlocks the keyring, and says when the passphrase is wrong", async () => {
   const { page, sent, focused } = await openForm("locked");
-  expect(await focused()).toBe("editor-unlock-passphrase");
+  await expect.poll(focused).toBe("editor-unlock-passphrase");
   await page.keyboard.press("Enter");
   expect(sent).toEqual([]);
 
@@ -57,11 +57,11 @@ test("unlocks the keyring, and says when the passphrase is wrong", async () => {
   await expect.poll(() => notice.innerText()).toContain("The passphrase was not accepted.");
   // The refused one is selected, so typing replaces it and clears the notice.
   await page.keyboard.type("right");
-  expect(await notice.isVisible()).toBe(false);
+  await expect.poll(() => notice.isVisible()).toBe(false);
   await page.keyboard.press("Enter");
   await page.waitForSelector("[data-unlocked]");
-  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
-  expect(await page.isVisible("#editor-unlock")).toBe(false);
+  await expect.poll(() => page.inputValue("#editor-unlock-passphrase")).toBe("");
+  await expect.poll(() => page.isVisible("#editor-unlock")).toBe(false);
 });
 
 test("keeps no passphrase when the keyring was unlocked elsewhere", async () => {
@@ -69,14 +69,16 @@ test("keeps no passphrase when the keyring was unlocked elsewhere", async () => 
   await page.keyboard.type("right");
   await show("unlocked");
   await show("locked");
-  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+  await expect.poll(() => page.inputValue("#editor-unlock-passphrase")).toBe("");
 });
 
 test("offers to create a keyring where there is none", async () => {
   const { page, focused } = await openForm("absent");
-  expect(await page.innerText("#editor-unlock")).toContain("No keyring has been created yet");
-  expect(await page.isVisible("#editor-unlock-passphrase")).toBe(false);
-  expect(await focused()).toBe("editor-unlock-create");
+  await expect
+    .poll(() => page.innerText("#editor-unlock"))
+    .toContain("No keyring has been created yet");
+  await expect.poll(() => page.isVisible("#editor-unlock-passphrase")).toBe(false);
+  await expect.poll(focused).toBe("editor-unlock-create");
 });
 
 test("leaves the keyboard to whoever types when the keyring locks itself", async () => {
@@ -84,6 +86,6 @@ test("leaves the keyboard to whoever types when the keyring locks itself", async
   await page.focus("#agent-prompt");
   await show("locked");
   await page.keyboard.type("meant for the agent");
-  expect(await focused()).toBe("agent-prompt");
-  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+  await expect.poll(focused).toBe("agent-prompt");
+  await expect.poll(() => page.inputValue("#editor-unlock-passphrase")).toBe("");
 });

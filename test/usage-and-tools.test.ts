@@ -17,9 +17,9 @@ test("the odometer follows the turns, and asks before it begins anew", async () 
   await push("vantor:vantormeter:event", vantormeterView(used));
   await expect.poll(() => page.innerText("#vantormeter-total")).toBe("1.5K");
   await page.click("#vantormeter-reset");
-  expect(await page.innerText("#vantor-confirm-message")).toContain(
-    "Current period: 1 turns · 1.5K tokens",
-  );
+  await expect
+    .poll(() => page.innerText("#vantor-confirm-message"))
+    .toContain("Current period: 1 turns · 1.5K tokens");
   expect(asked("vantor:vantormeter:reset")).toEqual([]);
   await page.click("#vantor-confirm-accept");
   await page.waitForSelector("text=No Vantor AI usage yet.");
@@ -46,14 +46,14 @@ test("installed tools stay on the page when a later look at them fails", async (
   const status = () => page.innerText("#advanced-tools-status");
   await page.click("#advanced-tools-check");
   await expect.poll(status).toBe("Checked · 1 update available");
-  expect(await page.innerText("#advanced-tools-list")).toContain(
-    "2.1 → 2.2 · Observed · Update available",
-  );
+  await expect
+    .poll(() => page.innerText("#advanced-tools-list"))
+    .toContain("2.1 → 2.2 · Observed · Update available");
   await page.click("#advanced-tools-list button >> nth=0");
   await expect.poll(status).toBe("Finished.");
   expect(asked("vantor:tools:update")).toEqual([{ id: "claude" }]);
   isReachable = false;
   await page.click("#advanced-tools-refresh");
   await expect.poll(status).toBe("Installed tools could not be scanned.");
-  expect(await page.innerText("#advanced-tools-list")).toContain("/bin/claude");
+  await expect.poll(() => page.innerText("#advanced-tools-list")).toContain("/bin/claude");
 });

@@ -34,16 +34,20 @@ test("opens one menu at a time and runs only what can be done", async () => {
     page.$$eval("[data-menu]:not([hidden])", (all) => all.map((menu) => menu.ariaLabel));
   await page.click("[data-menu-button=file]");
   await page.click("text=Close All Files", { force: true });
-  expect(await open()).toEqual(["File"]);
+  await expect.poll(open).toEqual(["File"]);
   await page.click("[data-menu-button=view]");
-  expect(await open()).toEqual(["View"]);
+  await expect.poll(open).toEqual(["View"]);
   await page.click("text=Focus Editor");
-  expect(await open()).toEqual([]);
-  expect(await shown("files-column", "agent-column", "chats-column")).toEqual(["agent-column"]);
+  await expect.poll(open).toEqual([]);
+  await expect
+    .poll(() => shown("files-column", "agent-column", "chats-column"))
+    .toEqual(["agent-column"]);
   await page.click("[data-menu-button=view]");
-  expect(await page.getAttribute("[data-command=focus-editor]", "aria-checked")).toBe("true");
+  await expect
+    .poll(() => page.getAttribute("[data-command=focus-editor]", "aria-checked"))
+    .toBe("true");
   await page.click("text=Focus Editor");
-  expect(await shown("files-column", "chats-column")).toHaveLength(2);
+  await expect.poll(() => shown("files-column", "chats-column")).toHaveLength(2);
 });
 
 test("walks through the menus with the arrow keys", async () => {
@@ -52,13 +56,15 @@ test("walks through the menus with the arrow keys", async () => {
   for (const key of ["ArrowRight", "ArrowDown", "ArrowUp"]) {
     await page.keyboard.press(key);
   }
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("Refresh Files");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toContain("Refresh Files");
   await page.keyboard.press("Escape");
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("View");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("View");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Tab");
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Access");
-  expect(await page.locator("[data-menu]:not([hidden])").count()).toBe(0);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Access");
+  await expect.poll(() => page.locator("[data-menu]:not([hidden])").count()).toBe(0);
 });
 
 test("gives the keyboard back to what had it when the menu opened", async () => {
@@ -67,43 +73,44 @@ test("gives the keyboard back to what had it when the menu opened", async () => 
   const wrapWords = async () => {
     await page.click("[data-menu-button=view]");
     await page.click("[data-command=word-wrap]");
-    return focused();
   };
   await page.focus("#agent-prompt");
-  expect(await wrapWords()).toBe("agent-prompt");
+  await wrapWords();
+  await expect.poll(focused).toBe("agent-prompt");
   await page.click("[data-menu-button=view]");
   await page.click("[data-menu-button=view]");
-  expect(await focused()).toBe("agent-prompt");
+  await expect.poll(focused).toBe("agent-prompt");
   await page.click("[data-menu-button=view]");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
-  expect(await focused()).toBe("agent-prompt");
+  await expect.poll(focused).toBe("agent-prompt");
   await page.click("[data-menu-button=view]");
   await page.click("[data-command=close-split]", { force: true });
   await page.keyboard.press("Escape");
-  expect(await focused()).toBe("agent-prompt");
+  await expect.poll(focused).toBe("agent-prompt");
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-  expect(await wrapWords()).toBe("");
+  await wrapWords();
+  await expect.poll(focused).toBe("");
 });
 
 test("finds commands by a few letters and runs them", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+P");
   await page.keyboard.press("Control+Shift+P");
-  expect(await shown("command-palette")).toEqual([]);
+  await expect.poll(() => shown("command-palette")).toEqual([]);
   await page.keyboard.press("Control+Shift+P");
   await page.keyboard.type("nothing like it");
   await page.keyboard.press("Enter");
-  expect(await shown("command-palette", "command-palette-empty")).toHaveLength(2);
+  await expect.poll(() => shown("command-palette", "command-palette-empty")).toHaveLength(2);
   await page.fill("#command-palette-query", "terminal");
   await page.keyboard.press("Enter");
-  expect(await shown("command-palette", "bottom-panel")).toEqual(["bottom-panel"]);
+  await expect.poll(() => shown("command-palette", "bottom-panel")).toEqual(["bottom-panel"]);
   await page.keyboard.press("Control+`");
-  expect(await shown("bottom-panel")).toEqual([]);
+  await expect.poll(() => shown("bottom-panel")).toEqual([]);
   await page.click("#title-terminal");
   await page.click("#terminal-close-pane");
-  expect(await shown("bottom-panel")).toEqual([]);
+  await expect.poll(() => shown("bottom-panel")).toEqual([]);
 });
 
 test("opens and closes a file with the keys that the menu shows", async () => {
@@ -114,7 +121,7 @@ test("opens and closes a file with the keys that the menu shows", async () => {
   await page.keyboard.press("Control+p");
   await page.keyboard.press("Control+w");
   await page.keyboard.press("Escape");
-  expect(await tabs()).toBe(1);
+  await expect.poll(tabs).toBe(1);
   await page.keyboard.press("Control+w");
   await expect.poll(tabs).toBe(0);
 });
@@ -123,22 +130,23 @@ test("changes what the centre shows", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+P");
   await page.keyboard.press("Control+Shift+K");
-  expect(await shown("command-palette", ...CENTERS, "settings-security")).toEqual([
-    "settings-region",
-    "settings-security",
-  ]);
+  await expect
+    .poll(() => shown("command-palette", ...CENTERS, "settings-security"))
+    .toEqual(["settings-region", "settings-security"]);
   await page.focus("[data-settings=mcp]");
   await page.keyboard.press("ArrowDown");
   // Not in the list of themes, the first thing on the page between.
   await page.keyboard.press("ArrowDown");
-  expect(await shown("settings-appearance", "settings-editor")).toEqual(["settings-editor"]);
+  await expect
+    .poll(() => shown("settings-appearance", "settings-editor"))
+    .toEqual(["settings-editor"]);
   await page.click("#memory-link");
-  expect(await shown(...CENTERS)).toEqual(["memory-region"]);
+  await expect.poll(() => shown(...CENTERS)).toEqual(["memory-region"]);
   await page.click("[data-menu-button=view]");
   await page.click("text=Estate");
-  expect(await shown(...CENTERS)).toEqual(["estate-region"]);
+  await expect.poll(() => shown(...CENTERS)).toEqual(["estate-region"]);
   await page.click("#estate-back");
-  expect(await shown(...CENTERS)).toEqual(["editor-region"]);
+  await expect.poll(() => shown(...CENTERS)).toEqual(["editor-region"]);
 });
 
 test("brings on screen what a command is about", async () => {
@@ -150,11 +158,11 @@ test("brings on screen what a command is about", async () => {
   };
   await choose("Focus Editor");
   await choose("Show Source Control");
-  expect(await shown("git-refresh", "chats-column")).toHaveLength(2);
+  await expect.poll(() => shown("git-refresh", "chats-column")).toHaveLength(2);
   await page.click("#git-back");
   await choose("Focus Editor");
   await page.click("#title-chats");
-  expect(await shown("tree", "chats-column")).toHaveLength(2);
+  await expect.poll(() => shown("tree", "chats-column")).toHaveLength(2);
 
   await page.click("#agent-view-jobs");
   await choose("Toggle Agent Chat");
@@ -163,7 +171,7 @@ test("brings on screen what a command is about", async () => {
   await expect.poll(focused).toBe("agent-prompt");
   await page.click("#agent-view-jobs");
   await page.click("#chats-list button");
-  expect(await shown("agent-prompt")).toHaveLength(1);
+  await expect.poll(() => shown("agent-prompt")).toHaveLength(1);
 });
 
 test("gives the keyboard to the text when what had it is hidden", async () => {
@@ -176,7 +184,7 @@ test("gives the keyboard to the text when what had it is hidden", async () => {
   await page.click("[data-menu-button=view]");
   await page.click("[data-command=toggle-agent]");
   await page.keyboard.type("b");
-  expect(await page.innerText(".cm-content")).toBe("ab");
+  await expect.poll(() => page.innerText(".cm-content")).toBe("ab");
   await page.click("[data-menu-button=view]");
   await page.click("[data-command=toggle-agent]");
   await page.click(".editor-tab-close");
@@ -196,7 +204,7 @@ test.each([
   await page.click(`[data-menu-button=${item.startsWith("Split") ? "view" : "edit"}]`);
   await page.click(`#app-menu >> text=${item}`);
   await page.waitForSelector("#editor-region", { state: "visible" });
-  expect((await page.innerText(".cm-content")).trim()).toBe(text);
+  await expect.poll(async () => (await page.innerText(".cm-content")).trim()).toBe(text);
   await page.keyboard.press("Escape");
   await page.click(".editor-tab-close");
   if (text !== "") await page.click("#vantor-confirm-accept");
@@ -211,14 +219,16 @@ test("follows the system's theme until the user chooses one", async () => {
   await expect.poll(theme).toBe("light");
   await page.click("#title-settings");
   await page.click("[data-settings=appearance]");
-  expect(await page.innerText("#appearance-contrast")).toContain("AccentPrimary vs AppBackground");
+  await expect
+    .poll(() => page.innerText("#appearance-contrast"))
+    .toContain("AccentPrimary vs AppBackground");
   await page.fill("#appearance-primary-accent", "#0A776A");
   await page.keyboard.press("Tab");
   await expect.poll(() => shown("appearance-contrast")).toEqual([]);
   await page.selectOption("#theme", "dark");
   await expect.poll(theme).toBe("dark");
   await page.emulateMedia({ colorScheme: "light" });
-  expect(await theme()).toBe("dark");
+  await expect.poll(theme).toBe("dark");
   await page.click("#settings-back");
 });
 
@@ -229,9 +239,9 @@ test("says in the window which region is broken", async () => {
     markup,
     answers: { "vantor:platform:get": () => ({ id: "linux", label: "Linux", arch: "x64" }) },
   });
-  expect(await stage.page.innerText(".startup-failure")).toContain("Missing git");
-  expect(await stage.page.getAttribute("#startup-screen", "data-state")).toBe("failed");
-  expect(await stage.page.isVisible("#startup-screen")).toBe(false);
+  await expect.poll(() => stage.page.innerText(".startup-failure")).toContain("Missing git");
+  await expect.poll(() => stage.page.getAttribute("#startup-screen", "data-state")).toBe("failed");
+  await expect.poll(() => stage.page.isVisible("#startup-screen")).toBe(false);
   expect(stage.sent.map(({ channel }) => channel)).toEqual(["vantor:platform:get"]);
   await stage.close();
 });

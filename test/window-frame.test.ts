@@ -49,8 +49,8 @@ test.each([
   [960, [180, 248, 280, 240]],
 ])("shares out %i pixels", async (width, expected) => {
   const { page } = await openWindow(width);
-  expect(await columns(page)).toEqual(expected);
-  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
+  await expect.poll(() => columns(page)).toEqual(expected);
+  await expect.poll(() => page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });
 
 test("narrows the panels with the window, and leaves them so when it grows", async () => {
@@ -67,33 +67,34 @@ test("keeps what the user dragged, also over a restart", async () => {
   const { page } = app;
   await drag(page, "#sidebar-resizer", 60);
   await drag(page, "#agent-resizer", -40);
-  expect(await columns(page)).toEqual([360, 768, 480, 300]);
+  await expect.poll(() => columns(page)).toEqual([360, 768, 480, 300]);
   await drag(page, "#chats-resizer", 500);
-  expect(await columns(page)).toEqual([360, 768, 540, 240]);
+  await expect.poll(() => columns(page)).toEqual([360, 768, 540, 240]);
   await page.click("#title-terminal");
   await drag(page, "#bottom-resizer", 0, -100);
   await drag(page, "#sidebar-resizer", -900);
   const expected = [180, 948, 540, 240];
-  expect(await columns(page)).toEqual(expected);
+  await expect.poll(() => columns(page)).toEqual(expected);
   await expect.poll(() => storedShell(page)).toMatchObject({ sidebarWidth: 180 });
 
   await app.stop();
   const again = await openAgain(app.home);
-  expect(await columns(again.page)).toEqual(expected);
-  expect((await again.page.locator("#bottom-panel").boundingBox())?.height).toBe(280);
+  await expect.poll(() => columns(again.page)).toEqual(expected);
+  const panel = again.page.locator("#bottom-panel");
+  await expect.poll(async () => (await panel.boundingBox())?.height).toBe(280);
 });
 
 test("takes from the agent what the editor can't give to the files", async () => {
   const { page } = await openWindow(1366);
   await drag(page, "#sidebar-resizer", 100);
-  expect(await columns(page)).toEqual([400, 320, 334, 300]);
+  await expect.poll(() => columns(page)).toEqual([400, 320, 334, 300]);
 });
 
 test("moves a bar with the arrow keys, and leaves the editor its room in a lower window", async () => {
   const { page } = await openWindow(1920);
   await page.focus("#sidebar-resizer");
   await page.keyboard.press("ArrowRight");
-  expect(await columns(page)).toEqual([316, 852, 440, 300]);
+  await expect.poll(() => columns(page)).toEqual([316, 852, 440, 300]);
   await page.click("#title-terminal");
   await drag(page, "#bottom-resizer", 0, -700);
   await page.setViewportSize({ width: 1920, height: 640 });
@@ -109,6 +110,6 @@ test("opens a second window with a layout of its own", async () => {
   const second = app.pages().find((page) => page !== app.page) as Page;
   await second.waitForSelector("#startup-screen", { state: "hidden" });
   await second.click("#title-chats");
-  expect((await columns(second))[3]).toBe(0);
-  expect((await columns(app.page))[3]).toBe(300);
+  await expect.poll(async () => (await columns(second))[3]).toBe(0);
+  await expect.poll(async () => (await columns(app.page))[3]).toBe(300);
 });
