@@ -102,7 +102,8 @@ export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
           "span",
           { className: "problem-place" },
           el("span", { className: "truncate cut-start" }, el("bdi", { dir: "ltr" }, path)),
-          el("span", {}, `${at} · ${source}`),
+          el("span", {}, at),
+          el("span", { className: "truncate" }, `\u00a0· ${source}`),
         ),
       ),
     );
