@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { createPtyAdapter } from "../base/pseudo-terminal";
@@ -32,11 +33,13 @@ const PLAIN = `<!doctype html><link rel="stylesheet" href="/xterm.css"><script s
 
 const packages = resolve(import.meta.dirname, "../node_modules/@xterm/xterm");
 
-const app = await startApp({ env: { SHELL: "/bin/bash" } });
+// Without the developer's own prompt and whatever else their shell does first.
+const home = mkdtempSync(join(tmpdir(), "v-"));
+const app = await startApp({ home, env: { SHELL: "/bin/bash", HOME: home } });
 await app.page.setViewportSize(SIZE);
 await app.page.click("#title-terminal");
 await app.page.click("#terminal-open");
-await shows(app.page, "#");
+await shows(app.page, "~");
 const sizes = await app.page.evaluate(() =>
   vantor.terminal.sessions().then(([session]) => session),
 );
