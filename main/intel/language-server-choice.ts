@@ -10,8 +10,8 @@ import {
   languageServerArguments,
   thisMachine,
 } from "./language-server-discovery";
-import type { SlotStart } from "./language-servers";
-import type { ServerCommand } from "./lsp-connection";
+import type { FoundServer, SlotStart } from "./language-servers";
+import { typeScriptBeside, typeScriptOfProject } from "./typescript-place";
 
 interface ServerChoiceInput {
   overrides: Pick<LanguageOverrideStore, "load">;
@@ -41,22 +41,48 @@ export function createServerChoice({
       return path ? [{ projectId: root.id, slot, path }] : [];
     });
     const answers = await consent.answers();
-    const allowed = found.find((server) => answers[server.projectId]);
-    if (allowed) return allowed.path;
-    const server = found.find((each) => each.projectId === projectId) ?? found[0];
+    const server =
+      found.find((each) => answers[each.projectId]) ??
+      found.find((each) => each.projectId === projectId) ??
+      found[0];
+    return server && (await mayRun(server, manual)) ? server.path : undefined;
+  }
+
+  async function mayRun(server: ProjectServer, manual: boolean): Promise<boolean> {
+    const answer = (await consent.answers())[server.projectId];
     // After a "no" only the user himself can bring the question up again.
-    if (!server || (answers[server.projectId] === false && !manual)) return undefined;
-    return (await consent.ask(server)) ? server.path : undefined;
+    return answer || (answer === false && !manual) ? answer : consent.ask(server);
+  }
+
+  /**
+   * TypeScript's server runs the compiler that it finds in the project, unless it is told of another
+   * one. Without one of its own the user is asked, as about any program that a project brings along.
+   */
+  async function typeScriptOptions(
+    { slot, projectId, manual }: SlotStart,
+    roots: readonly LanguageRoot[],
+    server: string,
+  ) {
+    const compiler = typeScriptBeside(server);
+    if (compiler !== undefined) return { tsserver: { path: compiler } };
+    const root = roots.find(({ id }) => id === projectId);
+    const path = root && typeScriptOfProject(root.path);
+    if (path && !(await mayRun({ projectId: root.id, slot, path }, manual))) throw unavailable();
+    return undefined;
   }
 
   return async function findServer(
     start: SlotStart,
     roots: readonly LanguageRoot[],
-  ): Promise<Omit<ServerCommand, "cwd">> {
+  ): Promise<FoundServer> {
     const chosen = await overrides.load();
     const found = look(start.slot, chosen);
     const file = found?.state === "missing" ? await fromProject(start, roots, chosen) : found?.path;
-    if (!file) throw new Error("Language server is unavailable");
-    return { file, args: languageServerArguments(file), env: scrubbedEnvironment() };
+    if (!file) throw unavailable();
+    const options =
+      start.slot === "typescript" ? await typeScriptOptions(start, roots, file) : undefined;
+    return { file, args: languageServerArguments(file), env: scrubbedEnvironment(), options };
   };
 }
+
+const unavailable = () => new Error("Language server is unavailable");

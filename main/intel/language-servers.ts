@@ -41,7 +41,7 @@ interface Start {
 export interface LanguageServersInput {
   loadRoots(): Promise<readonly LanguageRoot[]>;
   /** The program of a slot for a project; fails when there is none that may run. */
-  findServer(start: SlotStart, roots: readonly LanguageRoot[]): Promise<Omit<ServerCommand, "cwd">>;
+  findServer(start: SlotStart, roots: readonly LanguageRoot[]): Promise<FoundServer>;
   /** The project of a document that is open in this slot, of those that are given. */
   projectInUse(slot: LanguageSlotId, roots: readonly LanguageRoot[]): string | undefined;
   focusedProjectId(): string | null;
@@ -51,6 +51,11 @@ export interface LanguageServersInput {
   onLost(slot: LanguageSlotId): void;
   onNotification(server: LanguageServer, method: string, params: unknown): void | Promise<void>;
   initTimeoutMs?: number;
+}
+
+export interface FoundServer extends Omit<ServerCommand, "cwd"> {
+  /** What this server alone has to know from the start. */
+  options?: object | undefined;
 }
 
 export interface SlotStart {
@@ -108,7 +113,7 @@ export function createLanguageServers(input: LanguageServersInput) {
     );
     if (!root) throw new Error("Unknown project");
     lastProjects.set(slot, root.id);
-    const command = await findServer({ ...request, projectId: root.id }, roots);
+    const { options, ...command } = await findServer({ ...request, projectId: root.id }, roots);
     if (start.isCancelled) return;
     if (/\.(?:bat|cmd)$/i.test(command.file)) {
       errors.set(slot, UNAVAILABLE);
@@ -129,7 +134,7 @@ export function createLanguageServers(input: LanguageServersInput) {
       capabilities: {},
     };
     sessions.set(slot, session);
-    void initialize(session, root);
+    void initialize(session, root, options);
   }
 
   function likeliestProject(slot: LanguageSlotId, roots: readonly LanguageRoot[]) {
@@ -138,7 +143,7 @@ export function createLanguageServers(input: LanguageServersInput) {
     return (isKnown && focused) || projectInUse(slot, roots) || roots[0]?.id;
   }
 
-  async function initialize(session: Session, root: LanguageRoot) {
+  async function initialize(session: Session, root: LanguageRoot, options?: object) {
     const { slot, roots, connection } = session;
     const answer = await connection.request(
       "initialize",
@@ -150,6 +155,7 @@ export function createLanguageServers(input: LanguageServersInput) {
           name: basename(path),
         })),
         capabilities: LSP_CLIENT_CAPABILITIES,
+        initializationOptions: options,
       },
       { timeoutMs: initTimeoutMs },
     );

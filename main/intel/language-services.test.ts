@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { GRANT, installFakeServer, openProjects, PAGE } from "../../test/language-servers";
 
@@ -274,4 +274,32 @@ test("runs a server that a project brings along only when the user agrees", asyn
   expect(slots.find(({ id }) => id === "php")).toMatchObject({
     ...{ state: "active", path: server.path },
   });
+});
+
+test("leaves the TypeScript in a project alone unless the user agrees", async () => {
+  const app = openProjects();
+  const [project] = app.projects;
+  const installTypeScript = (folder: string) => {
+    const compiler = join(folder, "node_modules/typescript/lib/tsserver.js");
+    mkdirSync(dirname(compiler), { recursive: true });
+    writeFileSync(compiler, "");
+    return compiler;
+  };
+  installTypeScript(project?.path ?? "");
+  const server = installFakeServer(join(app.folder, "bin"), "server");
+  await app.use("typescript", server);
+  app.open("a.ts", "");
+  await expect.poll(() => app.questions).toMatchObject([{ slot: "typescript" }]);
+  expect(app.answerServerConsent(app.questions[0]?.requestId ?? "", false, PAGE)).toBe(true);
+  await expect
+    .poll(() => app.languageServers.start({ slot: "typescript", manual: false }).catch(String))
+    .toMatch("Language server is unavailable");
+  expect(server.received()).toEqual([]);
+
+  const path = installTypeScript(dirname(server.path));
+  await app.languageServers.start({ slot: "typescript", manual: false });
+  await expect
+    .poll(() => server.received()[0]?.params)
+    .toMatchObject({ initializationOptions: { tsserver: { path } } });
+  expect(app.questions).toHaveLength(1);
 });
