@@ -35,6 +35,14 @@ function windowsNames(name: string, pathExt: string): string[] {
   return hasEnding ? [name] : endings.map((ending) => name + ending);
 }
 
+/**
+ * The search path without folders like ".": they would mean another one in every project that a
+ * program works in, and run what lies there.
+ */
+export function withoutRelativeFolders(searchPath: string): string {
+  return searchPath.split(path.delimiter).filter(path.isAbsolute).join(path.delimiter);
+}
+
 /** Joins path pieces as the given platform does, whichever this one is. */
 export function joinedPath(platform: NodeJS.Platform, ...pieces: readonly string[]): string {
   return (platform === "win32" ? path.win32 : path.posix).join(...pieces);

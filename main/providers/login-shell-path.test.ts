@@ -10,7 +10,7 @@ test.each([
   ["fails", 'eval "$2"; exit 1', undefined],
 ])("the search path of a shell that %s", async (_, script, path) => {
   const shell = join(temporaryFolder(), "shell");
-  writeFileSync(shell, `#!/bin/sh\nPATH=/one:/two\n${script}\n`);
+  writeFileSync(shell, `#!/bin/sh\nPATH=.:/one::/two:bin\n${script}\n`);
   chmodSync(shell, 0o755);
   expect(await readLoginShellPath({ SHELL: shell })).toBe(path);
 });

@@ -1,4 +1,5 @@
 import { basename, isAbsolute } from "node:path";
+import { withoutRelativeFolders } from "../../base/executables";
 import { runCommand } from "../../base/run-command";
 
 const SHELL_LIMIT_MS = 3000;
@@ -24,7 +25,7 @@ export async function readLoginShellPath(
     });
     if (code !== 0) return undefined;
     const [, value] = /__VANTOR_PATH__(.*?)__END__/s.exec(stdout.toString("utf8")) ?? [];
-    return value || undefined;
+    return withoutRelativeFolders(value ?? "") || undefined;
   } catch {
     return undefined;
   }
