@@ -45,14 +45,16 @@ test("a redirect is an answer, and nobody follows it", async () => {
   expect(paths).toEqual(["/"]);
 });
 
+const unwanted = new AbortController();
+
 test.each<[string, RequestListener, Partial<Parameters<typeof request>[0]>, object]>([
   ["says too much", (_, response) => response.end("x".repeat(2000)), {}, { failure: "too-large" }],
   ["never ends", (_, response) => response.write("x"), { timeoutMs: 100 }, { failure: "timeout" }],
   ["hangs up", (_, response) => response.destroy(), {}, { failure: "network", code: "ECONNRESET" }],
   [
     "is no longer wanted",
-    () => undefined,
-    { signal: AbortSignal.timeout(50) },
+    () => unwanted.abort(),
+    { signal: unwanted.signal },
     { failure: "aborted" },
   ],
 ])("tells of a server that %s", async (_case, answer, options, result) => {

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { build } from "esbuild";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { isRunning } from "../test/is-running";
 import { temporaryFolder } from "../test/temporary-folder";
 
@@ -44,7 +44,7 @@ test("what a program started ends with it, also after a hard kill", async () => 
   expect(started.map(isRunning)).toEqual([true, true]);
 
   program.kill("SIGKILL");
-  await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false, false]), 15_000);
+  await expect.poll(() => started.map(isRunning)).toEqual([false, false]);
 });
 
 test("a program ends also when the kill comes while it starts", async () => {
@@ -52,5 +52,5 @@ test("a program ends also when the kill comes while it starts", async () => {
   const { started } = await startProgram(`
     const kill = "kill -KILL $PPID; echo $$; sleep 100";
     spawnInGroup("sh", ["-c", kill], { stdio: ["ignore", "inherit", "ignore"] });`);
-  await vi.waitFor(() => expect(started.map(isRunning)).toEqual([false]), 15_000);
+  await expect.poll(() => started.map(isRunning)).toEqual([false]);
 });

@@ -12,6 +12,15 @@ const launch: PtyLaunch = {
   rows: 30,
 };
 
+/** Of a process, or of a group by its negative number. */
+function isThere(id: number) {
+  try {
+    return process.kill(id, 0);
+  } catch {
+    return false;
+  }
+}
+
 test("a program talks to a terminal of the given size and tells how it ended", async () => {
   const terminal = adapter.open({
     ...launch,
@@ -23,10 +32,10 @@ test("a program talks to a terminal of the given size and tells how it ended", a
     shown += text;
   });
   terminal.onExit(ended);
-  await vi.waitFor(() => expect(shown).toContain("xterm-256color"), 15_000);
+  await expect.poll(() => shown).toContain("xterm-256color");
   terminal.resize(100, 40);
   terminal.write("\r");
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledExactlyOnceWith({ exitCode: 3 }), 15_000);
+  await expect.poll(() => ended.mock.calls).toEqual([[{ exitCode: 3 }]]);
   expect(shown).toContain("40 100");
 });
 
@@ -45,7 +54,7 @@ test("what is written while nobody wants it waits, also after the end", async ()
   const told = vi.fn();
   terminal.onData(told);
   const whole = everything(terminal);
-  await vi.waitFor(() => expect(() => process.kill(terminal.pid, 0)).toThrow(), 15_000);
+  await expect.poll(() => isThere(terminal.pid)).toBe(false);
   // The package gives up its stream by now.
   await new Promise((later) => setTimeout(later, 400));
   expect(told).not.toHaveBeenCalled();
@@ -56,14 +65,13 @@ test("what is written while nobody wants it waits, also after the end", async ()
 test("closing ends also what does not mind a closed terminal", async () => {
   const { pid, ...terminal } = adapter.open({
     ...launch,
-    args: ["-c", "trap '' HUP TERM; while :; do sleep 1; done"],
+    args: ["-c", "trap '' HUP TERM; echo ready; while :; do sleep 1; done"],
   });
-  const ended = vi.fn();
-  terminal.onExit(ended);
-  await new Promise((later) => setTimeout(later, 200));
+  const ended = new Promise((resolve) => terminal.onExit(resolve));
+  await new Promise((ready) => terminal.onData(ready));
   terminal.close();
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 15_000);
-  await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow(), 15_000);
+  await ended;
+  await expect.poll(() => isThere(-pid)).toBe(false);
 });
 
 test("resizing and closing a terminal whose program has ended does nothing", async () => {

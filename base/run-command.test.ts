@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { isRunning } from "../test/is-running";
 import { runCommand } from "./run-command";
 
@@ -32,19 +32,28 @@ test("ends as soon as the output answers the question", async () => {
   expect(stopped).toBe("enough-output");
 });
 
-test.each([
-  ["timeout", () => ({ timeoutMs: 300 })],
-  ["aborted", () => ({ signal: AbortSignal.timeout(300) })],
-])("%s: takes along what the command had started", async (reason, options) => {
-  // Both ignore the polite request. Shells start soon enough also where other programs run.
-  const script = "trap '' TERM; sleep 60 & echo $!; wait";
-  const limits = { maxBytes: 100, ...options() };
-  const { stdout, stopped } = await runCommand("sh", ["-c", script], limits);
-  expect(stopped).toBe(reason);
-  const pid = Number(stdout.toString());
-  expect(pid).toBeGreaterThan(0);
-  await expect.poll(() => isRunning(pid)).toBe(false);
-});
+test.each(["timeout", "aborted"])(
+  "%s: takes along what the command had started",
+  async (reason) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const controller = new AbortController();
+    // Both ignore the polite request, and are ended by force two seconds later.
+    const script = "trap '' TERM; sleep 60 & echo $!; wait";
+    const { stdout, stopped } = await runCommand("sh", ["-c", script], {
+      ...{ maxBytes: 100, timeoutMs: 60_000, signal: controller.signal },
+      stopWhen() {
+        if (reason === "aborted") controller.abort();
+        vi.advanceTimersByTime(62_000);
+        return false;
+      },
+    });
+    expect(stopped).toBe(reason);
+    const pid = Number(stdout.toString());
+    expect(pid).toBeGreaterThan(0);
+    await expect.poll(() => isRunning(pid)).toBe(false);
+  },
+);
 
 test("doesn't wait for what a command leaves in the background, nor ends it", async () => {
   const { stdout } = await runCommand("sh", ["-c", "sleep 60 & echo $!"], { maxBytes: 100 });

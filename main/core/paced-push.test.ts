@@ -67,5 +67,5 @@ test("a piece that is lost keeps none of the others back", async () => {
   const push = createPacedPush({ deliver, onFull: vi.fn(), onDrained: vi.fn() });
   push.push("a");
   push.push("b");
-  await vi.waitFor(() => expect(deliver).toHaveBeenLastCalledWith("b"));
+  await expect.poll(() => deliver.mock.lastCall).toEqual(["b"]);
 });

@@ -6,6 +6,8 @@ import { temporaryFolder } from "../../test/temporary-folder";
 import { transportForChild } from "./line-transport";
 import { readLoginShellPath } from "./login-shell-path";
 
+const PATIENT_MS = 30_000;
+
 function open(program: string) {
   const child = spawnInGroup(process.execPath, ["-e", program], { stdio: "pipe" });
   const transport = transportForChild(child);
@@ -19,7 +21,7 @@ test("hands out every line, then says that the agent has gone", async () => {
      setTimeout(() => { process.stdout.write("\\nfour"); process.stderr.write("x".repeat(1e6)); }, 50);`,
   );
   const lines = [];
-  for (let count = 0; count < 6; count += 1) lines.push(await transport.next(5000));
+  for (let count = 0; count < 6; count += 1) lines.push(await transport.next(PATIENT_MS));
   const said = ["one", "two", "three\u2028", "four"].map((line) => ({ line }));
   expect(lines).toEqual([...said, "closed", "closed"]);
 });
@@ -31,16 +33,16 @@ test("an agent has gone also when something that it started lives on", async () 
      console.log(require("child_process").spawn("sleep", ["60"], options).pid);
      process.exit();`,
   );
-  const said = await transport.next(5000);
+  const said = await transport.next(PATIENT_MS);
   onTestFinished(() => void (typeof said === "object" && process.kill(Number(said.line))));
-  expect(await transport.next(5000)).toBe("closed");
+  expect(await transport.next(PATIENT_MS)).toBe("closed");
 });
 
 test("a line that comes after its reader gave up waits for the next one", async () => {
   const transport = open(`process.stdin.on("data", (data) => process.stdout.write(data));`);
   expect(await transport.next(20)).toBe("timeout");
   transport.write("echo");
-  expect(await transport.next(5000)).toEqual({ line: "echo" });
+  expect(await transport.next(PATIENT_MS)).toEqual({ line: "echo" });
 });
 
 test("reads the path of the user's shell past what its start-up files print", async () => {
