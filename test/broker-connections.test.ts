@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import type {
   ConnectionRecord,
@@ -106,6 +107,10 @@ async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
   return { page, main, payloads, dialog, field, choice, save };
 }
 
+/** A button that is disabled or drawn anew takes the keyboard with it, unless it is given back. */
+const hasKeyboard = (button: Locator) =>
+  expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
+
 const optionsOf = (select: ReturnType<Stage["page"]["locator"]>) =>
   select.locator("option").allInnerTexts();
 
@@ -130,6 +135,9 @@ test("adds a server once every field is right, and pins the key that it presents
   await problem("Enter the host name or address above first.");
 
   await field("Host").fill("slow.test");
+  await fetch.press("Enter");
+  await problem("No.");
+  await hasKeyboard(fetch);
   let answer: (key: { ok: boolean; message: string }) => void = () => undefined;
   main.hostKey = new Promise((resolve) => {
     answer = resolve;
@@ -153,8 +161,9 @@ test("adds a server once every field is right, and pins the key that it presents
   await problem("Select an SSH private key from Keyring.");
   await choice("Private key reference").selectOption("key");
   main.refusal = "alias is already used in this project";
-  await save();
+  await dialog.getByRole("button", { name: "Save connection" }).press("Enter");
   await problem(main.refusal);
+  await hasKeyboard(dialog.getByRole("button", { name: "Save connection" }));
   main.refusal = "";
   await save();
   await dialog.waitFor({ state: "detached" });
@@ -210,7 +219,8 @@ test("changes, switches off and deletes what is stored", async () => {
   await expect.poll(() => choice("Data changes").inputValue()).toBe("");
   await save();
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  await page.getByRole("button", { name: "Disable sales" }).click();
+  await hasKeyboard(page.getByRole("button", { name: "Edit sales" }));
+  await page.getByRole("button", { name: "Disable sales" }).press("Enter");
   await expect.poll(() => payloads("vantor:connections:save")).toHaveLength(2);
   const { queryPolicy } = sales;
   const closed = { unrestricted: false, allowMultipleStatements: false };
@@ -223,6 +233,7 @@ test("changes, switches off and deletes what is stored", async () => {
   await page.getByText("Delete connection sales?").waitFor();
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await page.getByText("No database connections yet.").waitFor();
+  await hasKeyboard(page.getByRole("button", { name: "Add database" }));
   expect(payloads("vantor:connections:delete")).toEqual([{ id: "sales", projectId: SHOP }]);
   expect(main.connections).toEqual([]);
 });

@@ -39,6 +39,8 @@ export function createHostKeyFetch({ host, port, hostKey }: HostKeyFields): HTML
       .fetchHostKey(asked)
       .catch(() => ({ ok: false as const, message: "The host key could not be read." }));
     fetch.disabled = false;
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) fetch.focus();
     // Meanwhile the form may be about another server.
     const now = target();
     if (now.host !== asked.host || now.port !== asked.port) return;

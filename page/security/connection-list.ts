@@ -50,8 +50,15 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
       ? summary.connections.filter((record) => record.kind === kind).map(connectionRow)
       : [];
     const empty = isUnlocked ? TABS[kind].empty : "Unlock Vantor Broker to view connections";
+    const pressed = buttons().indexOf(document.activeElement as HTMLButtonElement);
     parts.connections.replaceChildren(...(rows.length > 0 ? rows : [el("li", {}, empty)]));
+    // The keyboard stays on the action that was just taken, or near it when its row is gone.
+    if (pressed >= 0) (buttons()[pressed] ?? buttons().at(-1) ?? add).focus();
   }
+
+  const buttons = () => [
+    ...parts.connections.querySelectorAll<HTMLButtonElement>("button:enabled"),
+  ];
 
   function connectionRow(record: ConnectionRecord) {
     const { alias, enabled, kind } = record;
@@ -130,7 +137,8 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
         kind: record?.kind ?? state.kind,
         async save(request) {
           const problem = await save(request);
-          if (problem === undefined) showTab(request.kind);
+          // Only then: the dialog gives the keyboard back to the button that opened it.
+          if (problem === undefined && request.kind !== state.kind) showTab(request.kind);
           return problem;
         },
       });

@@ -82,6 +82,8 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
       showProblem(settingsError(userText(failure), "The request failed."));
     }
     accept.disabled = startsDisabled;
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) (startsDisabled ? cancel : accept).focus();
   });
 
   host.append(dialog);
