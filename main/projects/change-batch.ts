@@ -26,7 +26,7 @@ export interface BatchedChange extends EntryChange {
 
 interface OwnChange {
   madeBy: ChangeMaker;
-  state: string;
+  state: Promise<string>;
 }
 
 /** Collects what watchers report and says, once it is quiet, what became of each entry. */
@@ -69,7 +69,8 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
         const kind = state === GONE ? "remove" : renamed ? "rename" : "change";
         const mine = ownChanges.get(path);
         // Somebody else may have changed it since: a formatter that runs on every save, for one.
-        return { path, kind, ...(mine?.state === state && { madeBy: mine.madeBy }) } as const;
+        const isMine = (await mine?.state) === state;
+        return { path, kind, ...(mine && isMine && { madeBy: mine.madeBy }) } as const;
       });
       changes.push(...(await Promise.all(looks)));
       if (changes.length >= MAX_CHANGES) {
@@ -84,7 +85,10 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
     add,
     /** `left`: what the page left there, where somebody may have changed it by now. */
     async noteOwnChange(path: string, madeBy: ChangeMaker, left?: BigIntStats): Promise<void> {
-      own.set(path, { madeBy, state: left ? stateText(left) : await stateOf(path) });
+      const state = left ? Promise.resolve(stateText(left)) : stateOf(path);
+      // At once: a slow disk must not make the batch go without it.
+      own.set(path, { madeBy, state });
+      await state;
     },
     dispose: () => clearTimeout(timer),
   };

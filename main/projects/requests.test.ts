@@ -149,7 +149,7 @@ test("a window does not hear of its own changes, the others do", async () => {
   writeFileSync(join(path, "theirs"), "");
   const about = (pageId: number) => JSON.stringify(received[pageId]);
   await expect.poll(() => about(2)).toContain('"relativePath":"mine"');
-  expect(about(1)).toContain('"relativePath":"theirs"');
+  await expect.poll(() => about(1)).toContain('"relativePath":"theirs"');
   expect(about(1)).not.toContain('"relativePath":"mine"');
 
   await ask("vantor:files:trash", { rootId, relativePath: "mine" });

@@ -1,6 +1,6 @@
 import { createServer } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { freePort, startSshServer } from "../../test/fakes/ssh-server";
+import { startSshServer } from "../../test/fakes/ssh-server";
 import { createHostKeyLookup, parseHostKeyRequest, scanHostKey } from "./host-key-scan";
 
 test.each([
@@ -18,11 +18,13 @@ test.each([
   expect(log()).not.toMatch(/vantor-host-key-check/);
 });
 
+/** No program gets this port by chance. */
+const nobody = { host: "127.0.0.1", port: 1 };
+
 test("says when nobody listens, and when it is no SSH server", async () => {
-  const port = await freePort();
-  expect(await scanHostKey({ host: "127.0.0.1", port })).toEqual({
+  expect(await scanHostKey(nobody)).toEqual({
     ok: false,
-    message: `127.0.0.1 refused the connection on port ${port}. Check the port and that SSH is running.`,
+    message: "127.0.0.1 refused the connection on port 1. Check the port and that SSH is running.",
   });
 
   const server = createServer((socket) =>
@@ -37,12 +39,11 @@ test("says when nobody listens, and when it is no SSH server", async () => {
 
 test("looks up one server at a time", async () => {
   const lookUp = createHostKeyLookup();
-  const port = await freePort();
-  const first = lookUp({ host: "127.0.0.1", port });
-  expect(await lookUp({ host: "127.0.0.1", port })).toMatchObject({ message: /already running/ });
+  const first = lookUp(nobody);
+  expect(await lookUp(nobody)).toMatchObject({ message: /already running/ });
   expect(await first).toMatchObject({ message: /refused the connection/ });
   expect(await lookUp(undefined)).toMatchObject({ message: /^Enter a valid hostname/ });
-  expect(await lookUp({ host: "127.0.0.1", port })).toMatchObject({ message: /refused/ });
+  expect(await lookUp(nobody)).toMatchObject({ message: /refused/ });
 });
 
 test.each([

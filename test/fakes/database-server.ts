@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { onTestFinished } from "vitest";
 import { temporaryFolder } from "../temporary-folder";
-import { freePort } from "./ssh-server";
+import { onFreePort } from "./ssh-server";
 
 export type DatabaseServer = Awaited<ReturnType<typeof startDatabaseServer>>;
 
@@ -18,17 +18,6 @@ export async function startDatabaseServer(
   const { username: user } = userInfo();
   const install = ["--no-defaults", "--auth-root-authentication-method=normal", `--user=${user}`];
   execFileSync("mariadb-install-db", [...install, "--skip-test-db", `--datadir=${data}`]);
-  const port = await freePort();
-  const server = spawn(
-    "mariadbd",
-    [
-      ...["--no-defaults", `--user=${user}`, `--datadir=${data}`, `--socket=${socket}`],
-      ...["--bind-address=127.0.0.1", `--port=${port}`, "--innodb-flush-log-at-trx-commit=0"],
-    ],
-    { stdio: "ignore" },
-  );
-  whenDone(async () => void server.kill("SIGKILL"));
-
   /** As the database's own administrator. */
   const run = (sql: string) =>
     execFileSync("mariadb", ["--no-defaults", `--socket=${socket}`, "--user=root", "-N"], {
@@ -36,17 +25,28 @@ export async function startDatabaseServer(
       encoding: "utf8",
       stdio: ["pipe", "pipe", "ignore"],
     });
+  const port = await onFreePort(async (port) => {
+    const server = spawn(
+      "mariadbd",
+      [
+        ...["--no-defaults", `--user=${user}`, `--datadir=${data}`, `--socket=${socket}`],
+        ...["--bind-address=127.0.0.1", `--port=${port}`, "--innodb-flush-log-at-trx-commit=0"],
+      ],
+      { stdio: "ignore" },
+    );
+    whenDone(async () => void server.kill("SIGKILL"));
+    for (;;) {
+      try {
+        run("SELECT 1");
+        return port;
+      } catch {
+        if (server.exitCode !== null) throw new Error("The database did not start");
+        await wait(100);
+      }
+    }
+  });
   const text = (value: string) => `'${value.replace(/['\\]/g, "\\$&")}'`;
   const account = `${text(login.username)}@'%'`;
-  for (;;) {
-    try {
-      run("SELECT 1");
-      break;
-    } catch {
-      if (server.exitCode !== null) throw new Error("The database did not start");
-      await wait(100);
-    }
-  }
   run(`CREATE DATABASE shop; CREATE USER ${account} IDENTIFIED BY ${text(login.password)};
     GRANT ALL ON *.* TO ${account} WITH GRANT OPTION;`);
   return { ...login, host: "127.0.0.1", port, run };

@@ -1,17 +1,27 @@
 import { execFileSync, spawn } from "node:child_process";
 import { copyFileSync, readFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { userInfo } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { temporaryFolder } from "../temporary-folder";
 
-export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === "object" && address ? address.port : 0;
+/**
+ * Starts a server that must be told its port. Another program may take the port before the server
+ * does: it then gets a new one.
+ */
+export async function onFreePort<T>(start: (port: number) => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries += 1) {
+    const holder = createServer();
+    await new Promise<void>((resolve) => holder.listen(0, "127.0.0.1", resolve));
+    const { port } = holder.address() as AddressInfo;
+    await new Promise((resolve) => holder.close(resolve));
+    try {
+      return await start(port);
+    } catch (error) {
+      if (tries === 3) throw error;
+    }
+  }
 }
 
 export type SshServer = Awaited<ReturnType<typeof startSshServer>>;
@@ -23,7 +33,6 @@ export type SshServer = Awaited<ReturnType<typeof startSshServer>>;
 export async function startSshServer(types: string[] = ["ed25519"], path = process.env.PATH) {
   const folder = temporaryFolder();
   const home = temporaryFolder();
-  const port = await freePort();
   const makeKey = (type: string, file: string) => {
     execFileSync("ssh-keygen", ["-q", "-t", type, "-N", "", "-C", "", "-f", file]);
     return file;
@@ -39,17 +48,20 @@ export async function startSshServer(types: string[] = ["ed25519"], path = proce
     `AuthorizedKeysFile=${join(folder, "authorized")}`,
     `SetEnv=PATH=${path} HOME=${home}`,
   ];
-  const options = ["-D", "-e", "-f", "/dev/null", "-p", `${port}`];
+  const options = ["-D", "-e", "-f", "/dev/null", ...hostKeys.flatMap((key) => ["-h", key])];
   for (const setting of settings) options.push("-o", setting);
-  const server = spawn(program, [...options, ...hostKeys.flatMap((key) => ["-h", key])]);
-  onTestFinished(() => void server.kill());
   let log = "";
-  await new Promise<void>((resolve, reject) => {
-    server.stderr.on("data", (chunk) => {
-      log += chunk;
-      if (log.includes("listening")) resolve();
+  const { port, server } = await onFreePort(async (port) => {
+    const server = spawn(program, [...options, "-p", `${port}`]);
+    onTestFinished(() => void server.kill());
+    await new Promise<void>((resolve, reject) => {
+      server.stderr.on("data", (chunk) => {
+        log += chunk;
+        if (log.includes("listening")) resolve();
+      });
+      server.on("close", () => reject(new Error(log)));
     });
-    server.on("close", () => reject(new Error(log)));
+    return { port, server };
   });
   const publicKey = (type: string) => readFileSync(join(folder, `${type}.pub`), "utf8").trim();
   return {

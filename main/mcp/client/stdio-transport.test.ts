@@ -25,10 +25,10 @@ test("tells a server that its work is no longer wanted", async () => {
 test.each([
   ["a program that is missing", ["/no/such/program"], "dead"],
   ["one that ends at once", ["/bin/true"], "dead"],
-  ["one that never answers", ["/bin/sleep", "60"], "dead"],
+  ["one that never answers", ["/bin/sleep", "60"], "dead", 500],
   ["one that never stops talking", ["/usr/bin/yes", '{"id"'], "dead"],
   ["one that speaks no JSON", ["/bin/sh", "-c", "echo mcp-ready; sleep 60"], "legacy"],
-])("%s", async (_case, command, mode) => {
-  const server = await start(command, 2000);
+])("%s", async (_case, command, mode, startMs?: number) => {
+  const server = await start(command, startMs);
   expect(server.mode).toBe(mode);
 });
