@@ -1,3 +1,5 @@
+import { isPlainObject } from "./checks";
+
 /** Nothing for a text that is no JSON, or for none. */
 export function parsedJson(text = ""): unknown {
   try {
@@ -5,4 +7,10 @@ export function parsedJson(text = ""): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** The same for a text that holds anything but an object. */
+export function parsedObject(text?: string): Record<string, unknown> | undefined {
+  const value = parsedJson(text);
+  return isPlainObject(value) ? value : undefined;
 }

@@ -1,5 +1,6 @@
 import { isPlainObject, isString } from "../../common/checks";
 import type { DependencyPackage } from "../../common/dependencies";
+import { parsedObject } from "../../common/json";
 
 type Package = Omit<DependencyPackage, "manifest">;
 type ReadManifest = (text: string) => Package[];
@@ -22,8 +23,8 @@ const NPM_KINDS: Record<string, DependencyPackage["kind"]> = {
 };
 
 function readPackageJson(text: string): Package[] {
-  const manifest = parsedJson(text);
-  if (!isPlainObject(manifest)) return [];
+  const manifest = parsedObject(text);
+  if (!manifest) return [];
   return Object.entries(NPM_KINDS).flatMap(([key, kind]) => {
     const packages = manifest[key];
     return Object.entries(isPlainObject(packages) ? packages : {})
@@ -32,14 +33,6 @@ function readPackageJson(text: string): Package[] {
         ...{ name, version: isString(version) ? version : "", kind, manager: "npm" as const },
       }));
   });
-}
-
-function parsedJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const pythonPackage = (name: string, version: string): Package => ({

@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 import type { LineTransport } from "./line-transport";
 
 /** How long a cancelled request may go unnoticed. */
@@ -78,10 +79,6 @@ export function createAcpConnection(
 
 /** Agents print other things between their messages. */
 function parseMessage(line: string): Record<string, unknown> | undefined {
-  try {
-    const message: unknown = JSON.parse(line);
-    return isPlainObject(message) && message.jsonrpc === "2.0" ? message : undefined;
-  } catch {
-    return undefined;
-  }
+  const message = parsedObject(line);
+  return message?.jsonrpc === "2.0" ? message : undefined;
 }

@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
 import { spawnInGroup } from "../../base/process-group";
 import { runCommand } from "../../base/run-command";
-import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 import { followLogin } from "./acp-sign-in";
 import { claudeToolDirs, discoverClaudeExecutable } from "./cli-discovery";
 import { cachedLoginShellPath } from "./login-shell-path";
@@ -97,14 +97,8 @@ export async function runClaude(
 /** What `claude auth status` prints; null when that can't be read. */
 export function parseClaudeAuthStatus(output: string): ClaudeAuthStatus | null {
   const start = output.indexOf("{");
-  if (start < 0) return null;
-  let status: unknown;
-  try {
-    status = JSON.parse(output.slice(start));
-  } catch {
-    return null;
-  }
-  if (!isPlainObject(status)) return null;
+  const status = start < 0 ? undefined : parsedObject(output.slice(start));
+  if (!status) return null;
   const text = (value: unknown) => (typeof value === "string" ? value : "");
   const { loggedIn, email, orgName, authMethod, subscriptionType } = status;
   return {

@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 import { isEffortId, isModelId } from "../../common/model-ids";
 import type { McpServerSpec, McpToolDescriptor } from "../agent/provider-adapter";
 
@@ -13,8 +14,8 @@ export type ServerLine =
 
 /** Nothing for a line that is none of these. */
 export function parseServerLine(line: string): ServerLine | undefined {
-  const message = parsed(line);
-  if (!isPlainObject(message)) return undefined;
+  const message = parsedObject(line);
+  if (!message) return undefined;
   const { id, method, result } = message;
   if (typeof id === "number" && "error" in message) return { kind: "failure", id };
   if (typeof id === "number" && "result" in message) return { kind: "reply", id, result };
@@ -23,14 +24,6 @@ export function parseServerLine(line: string): ServerLine | undefined {
   return typeof id === "number"
     ? { kind: "request", id, method, params }
     : { kind: "notification", method, params };
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The id of what stands under a key, such as that of a `thread` or a `turn`. */

@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../common/checks";
+import { parsedJson } from "../../common/json";
 import { isModelId } from "../../common/model-ids";
 
 /** Who is signed in. Texts are empty when they are missing or may not be shown. */
@@ -53,12 +54,7 @@ function jsonObject(output: string): Record<string, unknown> {
 /** The JSON text that begins with the first such sign and goes on to the end. */
 function parsedFrom(output: string, opening: RegExp): unknown {
   const start = output.search(opening);
-  if (start < 0) return undefined;
-  try {
-    return JSON.parse(output.slice(start));
-  } catch {
-    return undefined;
-  }
+  return start < 0 ? undefined : parsedJson(output.slice(start));
 }
 
 interface CursorModelName {

@@ -1,5 +1,6 @@
 import { request } from "../../base/http-request";
 import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 import { outsideAddress } from "../core/outside-addresses";
 
 const LIST_LIMIT_MS = 20_000;
@@ -43,14 +44,9 @@ interface ModelRow {
 }
 
 function parseModels(text: string): ModelRow[] | undefined {
-  let body: unknown;
-  try {
-    body = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  if (!isPlainObject(body) || !Array.isArray(body.data)) return undefined;
-  return body.data.filter(isPlainObject).flatMap(({ id, created }) => {
+  const data = parsedObject(text)?.data;
+  if (!Array.isArray(data)) return undefined;
+  return data.filter(isPlainObject).flatMap(({ id, created }) => {
     if (typeof id !== "string") return [];
     return [{ id, created: typeof created === "number" ? created : 0 }];
   });

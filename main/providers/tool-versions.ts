@@ -1,5 +1,6 @@
 import { request } from "../../base/http-request";
 import { isPlainObject } from "../../common/checks";
+import { parsedJson } from "../../common/json";
 import { outsideAddress } from "../core/outside-addresses";
 import type { VersionSource } from "./tool-definitions";
 
@@ -24,16 +25,12 @@ export async function latestVersion(source: VersionSource): Promise<string> {
   );
 }
 
-/** Null for whatever goes wrong. */
+/** Nothing for whatever goes wrong. */
 async function fetchJson(url: string, maxBytes: number): Promise<unknown> {
   const headers = { Accept: "application/json", "User-Agent": "Vantor-Tool-Inventory/1.0" };
   const answer = await request({ url, headers, maxBytes, timeoutMs: LOOKUP_LIMIT_MS });
-  if ("failure" in answer || answer.status < 200 || answer.status > 299) return null;
-  try {
-    return JSON.parse(answer.text);
-  } catch {
-    return null;
-  }
+  if ("failure" in answer || answer.status < 200 || answer.status > 299) return undefined;
+  return parsedJson(answer.text);
 }
 
 function firstTag(list: unknown): string {

@@ -1,5 +1,5 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
-import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 
 interface TrustedKey {
   id: string;
@@ -27,7 +27,7 @@ export function verifySignedPayload(
   trusted: TrustedKey,
 ): SignedPayload {
   if (text.length > maxLength) return refused("too-large");
-  const envelope = parseObject(text);
+  const envelope = parsedObject(text);
   if (
     envelope?.schema_version !== 1 ||
     typeof envelope.payload !== "string" ||
@@ -42,21 +42,12 @@ export function verifySignedPayload(
   const key = ed25519Key(trusted.publicKey);
   if (!key) return refused("untrusted-key");
   if (!verify(null, bytes, key, signature)) return refused("bad-signature");
-  const payload = parseObject(bytes.toString());
+  const payload = parsedObject(bytes.toString());
   return payload ? { ok: true, payload } : refused("malformed");
 }
 
 function refused(reason: Extract<SignedPayload, { ok: false }>["reason"]): SignedPayload {
   return { ok: false, reason };
-}
-
-function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 /** No bytes for a text that is too long. */

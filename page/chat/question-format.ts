@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../common/checks";
+import { parsedObject } from "../../common/json";
 
 /*
  * An agent asks the user with a JSON object in a fenced block of its reply:
@@ -84,7 +85,7 @@ function candidatePayloads(text: string) {
 }
 
 function readQuestions(body: string): AgentQuestion[] {
-  const entries = parseJson(body)?.questions;
+  const entries = parsedObject(body)?.questions;
   const questions: AgentQuestion[] = [];
   for (const entry of Array.isArray(entries) ? entries.filter(isPlainObject) : []) {
     const prompt = cut(readText(entry, "prompt") || readText(entry, "question"));
@@ -206,7 +207,7 @@ const WRAPPED_PAYLOAD =
 export function formatAnswerTranscript(message: string): string | undefined {
   const text = message.trim();
   const bare = text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1);
-  const answers = parseJson(WRAPPED_PAYLOAD.exec(text)?.[1] ?? bare)?.answers;
+  const answers = parsedObject(WRAPPED_PAYLOAD.exec(text)?.[1] ?? bare)?.answers;
   const items = Array.isArray(answers) ? answers.filter(isPlainObject) : [];
   const transcript = items
     .map((item) => [
@@ -238,15 +239,6 @@ export function answerCount(transcript: string): number {
       .split(/\n{2,}/)
       .filter(Boolean).length,
   );
-}
-
-function parseJson(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function readText(holder: Record<string, unknown>, key: string): string {

@@ -1,5 +1,5 @@
 import type { request } from "../../../base/http-request";
-import { isPlainObject } from "../../../common/checks";
+import { parsedObject } from "../../../common/json";
 
 /** Asks a web server as `request` does. Tests bring their own. */
 export type WebClient = typeof request;
@@ -28,15 +28,6 @@ export async function askOAuthServer(
   if ("failure" in answer) throw new Error(`No answer: ${answer.code ?? answer.failure}`);
   const { status, text } = answer;
   const isUsable = status >= 200 && status < 300 && text.length <= MAX_BODY_LENGTH;
-  const document = isUsable ? parseObject(text) : undefined;
+  const document = isUsable ? parsedObject(text) : undefined;
   return { status, ...(document && { document }) };
-}
-
-function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPlainObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -2,6 +2,7 @@ import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { isPlainObject, isString } from "../../../common/checks";
+import { parsedObject } from "../../../common/json";
 import type { McpCallResult, McpToolDescriptor } from "../../agent/provider-adapter";
 import { MCP_PROTOCOL } from "../client/rpc";
 import { isMcpToolName } from "../connection-record";
@@ -171,13 +172,8 @@ interface RpcRequest {
 }
 
 function parseRequest(body: string): RpcRequest | undefined {
-  let message: unknown;
-  try {
-    message = JSON.parse(body);
-  } catch {
-    return undefined;
-  }
-  if (!isPlainObject(message) || message.jsonrpc !== "2.0") return undefined;
+  const message = parsedObject(body);
+  if (message?.jsonrpc !== "2.0") return undefined;
   const { id, method, params } = message;
   return isString(method) ? { id, method, params } : undefined;
 }

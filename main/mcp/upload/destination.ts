@@ -1,4 +1,5 @@
 import { isPlainObject, isString } from "../../../common/checks";
+import { parsedObject } from "../../../common/json";
 import { parseUrl } from "../../../common/url";
 import { isPublicHostName } from "./host-rules";
 import type { UploadProfile } from "./upload-profiles";
@@ -15,8 +16,8 @@ type Hosts = Pick<UploadProfile, "hosts" | "sharedHostBuckets">;
 
 /** Reads the answer of a prepare tool. Fails with an `UploadRefusal`. */
 export function readPreparedUpload(text: string, profile: Hosts): PreparedUpload {
-  const answer = parseJson(text);
-  if (!isPlainObject(answer)) throw refusedDestination("INVALID_UPLOAD_DESTINATION");
+  const answer = parsedObject(text);
+  if (!answer) throw refusedDestination("INVALID_UPLOAD_DESTINATION");
   const record = isPlainObject(answer.result) ? answer.result : answer;
   const request = isPlainObject(record.uploadRequest) ? record.uploadRequest : undefined;
   if (request?.method !== undefined && request.method !== "PUT") {
@@ -26,14 +27,6 @@ export function readPreparedUpload(text: string, profile: Hosts): PreparedUpload
   const url = requireDestination(direct ?? request?.url, profile);
   const headers = readHeaders(direct ? record.headers : request?.headers);
   return { url, headers, answer: withoutDestination(answer) };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The address as it stands must be the one that is parsed: no two programs may read it differently. */
