@@ -94,7 +94,7 @@ const QUERY_REFUSAL_DETAIL = {
     "A saved credential for this connection could not be read from the Keyring.",
 };
 
-export type QueryRefusal = keyof typeof QUERY_REFUSAL_DETAIL;
+type QueryRefusal = keyof typeof QUERY_REFUSAL_DETAIL;
 
 export function queryRefusal(
   operationId: string,

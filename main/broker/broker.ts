@@ -12,7 +12,7 @@ import { startBrokerHelper } from "./helper-launch";
 import { runQueryOperation } from "./query-operation";
 import { runSshOperation } from "./ssh-operation";
 
-export interface BrokerInput extends BrokerSurroundings {
+interface BrokerInput extends BrokerSurroundings {
   userDataRoot: string;
   turnGrants: Pick<TurnGrants, "find" | "isKnown">;
   helperScript: string;

@@ -66,7 +66,7 @@ function newSecrets({ record, credentials }: ConnectionSave) {
 }
 
 /** The list with this connection in it, or an error that tells the user what to choose instead. */
-export function withConnection(
+function withConnection(
   records: Records,
   save: ConnectionSave,
   surroundings: ConnectionSurroundings,

@@ -6,7 +6,7 @@ import type {
 import type { ProjectSummary } from "../../common/projects";
 
 /** How an agent names a connection: `#web`, `web` or `#web [Shop]`. */
-export interface ConnectionReference {
+interface ConnectionReference {
   alias: string;
   /** The project that it says, or "global"; null when it says none. */
   scope: string | null;

@@ -6,7 +6,7 @@ import { endProcessGroup, spawnInGroup } from "../../base/process-group";
 import type { Stoppable } from "../agent/conversation-lanes";
 import { applicationExecutable } from "../core/build-facts";
 
-export interface BrokerAddress {
+interface BrokerAddress {
   socketPath: string;
   token: string;
 }

@@ -3,7 +3,7 @@ import { parseMysqlBatchOutput, type Row } from "./mysql-output";
 import { isSingleReadOnlySql } from "./sql-policy";
 import { runSsh, type SshRunResult, type SshTarget } from "./ssh-runner";
 
-export interface DatabaseQueryRequest {
+interface DatabaseQueryRequest {
   /** The server as the SSH host reaches it. */
   host: string;
   port: number;

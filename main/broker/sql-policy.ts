@@ -4,7 +4,7 @@ import { readSql } from "./sql-text";
 
 type SqlClass = "read" | "data" | "schema" | "admin" | "unknown";
 
-export interface SqlAssessment {
+interface SqlAssessment {
   authority: QueryAuthority;
   /** Why it may not run; empty when it may. */
   reason: string;

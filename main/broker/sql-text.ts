@@ -3,7 +3,7 @@
  * strings, quoted names and comments begin and end, and where one statement ends. Whatever the
  * servers and their client could read differently counts as unclear.
  */
-export interface SqlText {
+interface SqlText {
   /** In capitals, with a blank for each character of strings, quoted names and comments. */
   code: string;
   statements: number;

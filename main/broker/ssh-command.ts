@@ -5,7 +5,7 @@ export const SSH_OUTPUT_LIMIT_BYTES = 65_536;
 export const SSH_COMMAND_MAX_CHARS = 2000;
 const HANDSHAKE_LIMIT_MS = 30_000;
 
-export interface SshCommandRequest extends SshTarget {
+interface SshCommandRequest extends SshTarget {
   /** One line. */
   command: string;
   timeoutMs: number;

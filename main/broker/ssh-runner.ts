@@ -12,7 +12,7 @@ export interface SshTarget {
   pinnedHostKey: string;
 }
 
-export interface SshRun extends SshTarget {
+interface SshRun extends SshTarget {
   command: string;
   stdin: string | Buffer;
   /** To reach the server and log in; the command itself may take longer. */
@@ -105,7 +105,7 @@ function connect(client: Client, run: SshRun, onMismatch: () => void) {
   }
 }
 
-export function pinnedHostKeyMatches(pinned: string, presented: Uint8Array): boolean {
+function pinnedHostKeyMatches(pinned: string, presented: Uint8Array): boolean {
   const pin = parseHostKey(pinned);
   return pin.ok && pin.blob.length === presented.length && timingSafeEqual(pin.blob, presented);
 }

@@ -4,7 +4,7 @@ import { parsePorcelainV2 } from "./status-parser";
 
 const WITHHELD = "withheld by Dozo Zodod";
 
-export interface ShapedOutput {
+interface ShapedOutput {
   fields: Record<string, unknown>;
   /** How many pieces an agent must not see. */
   withheld: number;

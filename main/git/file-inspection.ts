@@ -16,7 +16,7 @@ export const PATH_LIST_BYTES = 2 * 1024 * 1024;
 const INSPECTED_TOTAL_BYTES = 32 * 1024 * 1024;
 const MAX_CANDIDATES = 1000;
 
-export type Inspection =
+type Inspection =
   | { kind: "file"; body?: Buffer }
   | { kind: "missing" }
   | { kind: "folder" }

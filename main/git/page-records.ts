@@ -1,12 +1,10 @@
 import { randomUUID } from "node:crypto";
 
 /** Whose record it is: one page's, for one project. */
-export interface RecordOwner {
+interface RecordOwner {
   pageId: number;
   projectId: string;
 }
-
-export type PageRecords<T> = ReturnType<typeof createPageRecords<T>>;
 
 /**
  * What a page may come back to for a while, under an id that only it knows: approvals and reviews.

@@ -37,9 +37,9 @@ export interface Repository {
   change(args: readonly string[], options: RunOptions): Promise<CommandResult>;
 }
 
-export type FoundRepository = Repository | "no-git" | "no-repository";
+type FoundRepository = Repository | "no-git" | "no-repository";
 
-export interface GitContext {
+interface GitContext {
   env: NodeJS.ProcessEnv;
   signal: AbortSignal;
 }

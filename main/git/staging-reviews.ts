@@ -4,7 +4,7 @@ import { createPageRecords } from "./page-records";
 import type { AuthorizationScope } from "./staged-authorizations";
 
 const REVIEW_LIFETIME_MS = 30 * 60 * 1000;
-export const REVIEW_FILE_LIMIT = 1000;
+const REVIEW_FILE_LIMIT = 1000;
 
 export type StagingReviews = ReturnType<typeof createStagingReviews>;
 

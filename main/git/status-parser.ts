@@ -1,6 +1,6 @@
 import type { GitLineTotals, GitStatusEntry, GitWorkingTree } from "../../common/git-status";
 
-export const GIT_STATUS_ENTRY_CAP = 1000;
+const GIT_STATUS_ENTRY_CAP = 1000;
 
 /** The space-separated fields before a path, by the kind of record. */
 const KINDS = {

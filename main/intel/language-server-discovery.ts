@@ -9,7 +9,7 @@ import {
   type LanguageSlotId,
 } from "../../common/language-slots";
 
-export type LanguagePlatform = "win32" | "darwin" | "linux";
+type LanguagePlatform = "win32" | "darwin" | "linux";
 export type LanguageOverrides = Partial<Record<LanguageSlotId, string>>;
 
 /** What is known of this machine. */
@@ -29,7 +29,7 @@ export interface DiscoveryInput {
 type PathKind = "file" | "directory" | "missing";
 
 /** How discovery looks at the disk. Both follow links. */
-export interface DiscoveryProbes {
+interface DiscoveryProbes {
   exists(path: string): boolean;
   kind(path: string): PathKind;
 }
@@ -72,7 +72,7 @@ const ACQUISITION: Record<LanguagePlatform, string> = {
   linux: "PATH · ~/.npm-global/bin · ~/.local/bin · /usr/local/bin · project node_modules/.bin",
 };
 
-export function languageInstallHint(slot: LanguageSlotId, platform: LanguagePlatform): string {
+function languageInstallHint(slot: LanguageSlotId, platform: LanguagePlatform): string {
   return slot === "markdown" ? MARKSMAN_HINTS[platform] : INSTALL_HINTS[slot];
 }
 
@@ -100,7 +100,7 @@ export function thisMachine(projectRoot?: string): DiscoveryInput {
   };
 }
 
-export const DISK_PROBES: DiscoveryProbes = {
+const DISK_PROBES: DiscoveryProbes = {
   exists: existsSync,
   kind(path) {
     try {
@@ -159,7 +159,7 @@ function withOverride(
 }
 
 /** Nothing for a text that names no absolute path. "~" is the user's own home alone. */
-export function normalizeOverridePath(
+function normalizeOverridePath(
   text: string,
   style: PathStyle,
   home: string | undefined,

@@ -38,7 +38,7 @@ interface Start {
   isCancelled: boolean;
 }
 
-export interface LanguageServersInput {
+interface LanguageServersInput {
   loadRoots(): Promise<readonly LanguageRoot[]>;
   /** The program of a slot for a project; fails when there is none that may run. */
   findServer(start: SlotStart, roots: readonly LanguageRoot[]): Promise<FoundServer>;

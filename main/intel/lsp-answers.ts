@@ -131,7 +131,7 @@ function readCompletionEdit(edit: unknown): TextEdit | null {
   return newText !== "" && range ? { ...range, newText } : null;
 }
 
-export interface LspLocation {
+interface LspLocation {
   uri: string;
   line: number;
   character: number;

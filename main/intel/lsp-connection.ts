@@ -13,7 +13,7 @@ export interface ServerCommand {
   env: NodeJS.ProcessEnv;
 }
 
-export interface LspConnectionEvents {
+interface LspConnectionEvents {
   /** The next message is read when this has settled, so a flood goes no faster than it is taken. */
   onNotification(method: string, params: unknown): void | Promise<void>;
   /** It broke the protocol, or can't be written to. Told once; whoever hears it stops the server. */
@@ -22,13 +22,13 @@ export interface LspConnectionEvents {
   onExit(): void;
 }
 
-export interface LspRequestOptions {
+interface LspRequestOptions {
   timeoutMs?: number;
   /** Ends the waiting, and tells the server to drop the work. */
   signal?: AbortSignal;
 }
 
-export type LspAnswer = { result: unknown } | { error: unknown };
+type LspAnswer = { result: unknown } | { error: unknown };
 
 export interface LspConnection {
   /** Nothing when the server is too busy, too slow or gone. */

@@ -8,7 +8,7 @@ const SOURCE_CAP = 80;
 const CODE_CAP = 64;
 const SEVERITIES = [1, 2, 3, 4] as const;
 
-export interface ReadDiagnostics {
+interface ReadDiagnostics {
   diagnostics: LspDiagnostic[];
   /** Something was left out. */
   truncated: boolean;

@@ -12,8 +12,6 @@ interface ProjectSearchInput {
   env?: NodeJS.ProcessEnv;
 }
 
-export type ProjectSearch = ReturnType<typeof createProjectSearch>;
-
 /** Finds text in all visible projects, with ripgrep where it is installed. */
 export function createProjectSearch({ loadProjects, env = process.env }: ProjectSearchInput) {
   async function searchedProjects(wantedId: string): Promise<SearchedProject[]> {

@@ -18,7 +18,7 @@ const MAX_PROJECTS = 100;
 const MAX_TASKS = 1000;
 const EVENT_LENGTH = 16 * 1024;
 
-export interface ProjectTasksInput {
+interface ProjectTasksInput {
   loadProjects(): Promise<readonly ProjectRoot[]>;
   /** Settles when every window has taken it. */
   emit(event: TaskEvent): Promise<void>;

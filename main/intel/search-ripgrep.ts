@@ -17,7 +17,7 @@ const SHOWN_BYTES = 3 * SEARCH_TEXT_CAP;
  * which for one letter in a minified file of 2 MB takes 100 MB and seconds. Later globs count before
  * earlier ones, so that nothing brings back a folder that is left out.
  */
-export function searchArgs(query: TextQuery): string[] {
+function searchArgs(query: TextQuery): string[] {
   const { include, exclude } = query;
   return [
     ...["--no-config", "--no-messages", "--color", "never", "--no-heading", "--with-filename"],

@@ -11,7 +11,7 @@ const MAX_MESSAGE_LENGTH = 4096;
 const MAX_CODE_LENGTH = 128;
 
 /** As printed: lines and columns begin at 1. */
-export interface ParsedTaskDiagnostic {
+interface ParsedTaskDiagnostic {
   path: string;
   line: number;
   character: number | null;

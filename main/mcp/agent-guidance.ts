@@ -5,7 +5,7 @@ import { type McpListContext, mcpReadiness, mcpRuntimeName } from "./readiness";
 import { uploadProfileFor } from "./upload/upload-profiles";
 
 /** What became of the connections in this turn. */
-export interface TurnAttachments {
+interface TurnAttachments {
   attached: { has(connectionId: string): boolean };
   failures: readonly McpAttachmentFailure[];
 }

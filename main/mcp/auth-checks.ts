@@ -11,7 +11,7 @@ import type { CredentialRefresh } from "./oauth/refresh";
 import { signInWithBrowser } from "./oauth/sign-in";
 import type { WebClient } from "./oauth/web";
 
-export interface AuthChecksInput {
+interface AuthChecksInput {
   connections: McpConnections;
   credentials: McpCredentials;
   refresh: CredentialRefresh;

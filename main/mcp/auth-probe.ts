@@ -8,7 +8,7 @@ import { type CredentialRefresh, mcpRefreshFailure } from "./oauth/refresh";
 import type { WebClient } from "./oauth/web";
 
 /** What a server says to a credential. */
-export type McpAuthProbe =
+type McpAuthProbe =
   | { ok: true; authState: "healthy"; message: string; tools: McpListedTool[] }
   | { ok: false; authState: McpAuthState; message: string };
 

@@ -100,7 +100,7 @@ export const isConnectionName = (value: unknown): value is string =>
   textOf(1, 80)(value) && !value.includes("\n");
 
 /** The program and its arguments. */
-export function isCommand(value: unknown): value is string[] {
+function isCommand(value: unknown): value is string[] {
   const isSound = (text: unknown) => typeof text === "string" && /^[^\0\n]+$/.test(text);
   return Array.isArray(value) && value.length > 0 && value.length <= 8 && value.every(isSound);
 }

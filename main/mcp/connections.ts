@@ -12,7 +12,7 @@ import { type DiscoveredTool, withDiscovery } from "./tool-catalog";
 
 type Connections = readonly McpConnectionRecord[];
 
-export interface McpConnectionsInput {
+interface McpConnectionsInput {
   store: ConnectionStore;
   /** Of every registered project. */
   knownProjectIds(): Promise<readonly string[]>;
@@ -22,7 +22,7 @@ export interface McpConnectionsInput {
   dropToken(name: string): Promise<unknown>;
 }
 
-export interface McpAuthOutcome {
+interface McpAuthOutcome {
   authState: McpAuthState;
   message: string;
   /** Missing when they could not be listed. */

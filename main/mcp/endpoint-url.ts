@@ -13,7 +13,7 @@ export function isHttpsUrl(text: string): boolean {
 }
 
 /** In the clear only to this machine, by its number: a name may lead elsewhere. */
-export function isLoopbackUrl(text: string): boolean {
+function isLoopbackUrl(text: string): boolean {
   const url = parseUrl(text);
   return url?.protocol === "http:" && url.hostname === "127.0.0.1" && hasNoLogin(url);
 }

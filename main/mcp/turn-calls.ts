@@ -16,7 +16,7 @@ import { uploadFile } from "./upload/file-upload";
 import { grantUpload } from "./upload/upload-grant";
 import type { UploadTransport } from "./upload/upload-transport";
 
-export interface TurnCallsInput {
+interface TurnCallsInput {
   loadConnections(): Promise<readonly McpConnectionRecord[]>;
   loadProjects(): Promise<readonly { id: string; path: string; visible: boolean }[]>;
   knowledgePaths(): Promise<readonly string[]>;

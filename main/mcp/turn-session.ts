@@ -26,7 +26,7 @@ export interface McpTurn {
   onPhase(phase: string): void;
 }
 
-export interface TurnSessionsInput {
+interface TurnSessionsInput {
   loadConnections(): Promise<readonly McpConnectionRecord[]>;
   /** Answers every connection as it is then. */
   mergeTools(discoveries: readonly Discovery[]): Promise<readonly McpConnectionRecord[]>;

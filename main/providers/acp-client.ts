@@ -70,7 +70,7 @@ export interface AcpTurn {
   onPlanSubmission?: ((plan: string) => void) | undefined;
 }
 
-export interface AcpTurnResult {
+interface AcpTurnResult {
   outcome: TurnOutcome;
   /** Null when the turn failed. */
   sessionId: string | null;
@@ -318,7 +318,7 @@ function serverForAgent(server: McpServerSpec) {
 }
 
 /** A failure text as the user may see it: an agent could put a key into one. */
-export function publicError(text: string, providerName: string): string {
+function publicError(text: string, providerName: string): string {
   const isPublic = text !== "" && text.length <= 240 && !/bearer|token|sk-|eyJ/i.test(text);
   return isPublic ? text : `${providerName} request failed.`;
 }

@@ -21,8 +21,6 @@ interface AcpRequest {
   signal: AbortSignal;
 }
 
-export type AcpConnection = ReturnType<typeof createAcpConnection>;
-
 /**
  * Speaks JSON-RPC with an agent, one message a line. It reads only while a request waits: what the
  * agent says between two turns is heard in the next one.

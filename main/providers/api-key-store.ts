@@ -6,7 +6,7 @@ export type KeyringPart = Pick<
   "isUnlocked" | "status" | "put" | "delete" | "copySecretForOperation"
 >;
 
-export interface ApiKeyPlace {
+interface ApiKeyPlace {
   /** In the keyring. */
   name: string;
   description: string;
@@ -19,8 +19,6 @@ export const KEY_NOTICES = {
   locked: "Unlock the vault in Security before connecting an API key.",
   absent: "Create and unlock the vault in Security before connecting an API key.",
 };
-
-export type ApiKeyStore = ReturnType<typeof createApiKeyStore>;
 
 /** A provider's API key. It stays in the keyring: who needs it takes a copy and wipes it. */
 export function createApiKeyStore(keyring: KeyringPart, { name, description, isKey }: ApiKeyPlace) {

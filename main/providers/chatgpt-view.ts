@@ -13,7 +13,7 @@ import {
 } from "./codex-records";
 
 /** The last that there was to say while nobody is signed in. */
-export interface ChatGptNotice {
+interface ChatGptNotice {
   text: string;
   isError?: true;
 }

@@ -36,7 +36,7 @@ export async function findClaude(
 export const homeOf = (env: NodeJS.ProcessEnv) => env.HOME || env.USERPROFILE;
 
 /** Claude Code runs on a Node that may lie where only the user's shell would look. */
-export function claudeEnvironment(
+function claudeEnvironment(
   env: NodeJS.ProcessEnv,
   executable: string,
   effort: string | null = null,

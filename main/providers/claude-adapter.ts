@@ -68,7 +68,7 @@ function withoutSecrets(mcpServers: readonly McpServerSpec[]) {
 }
 
 /** How the program is started that translates between Claude Code and the Agent Client Protocol. */
-export interface AdapterLaunch {
+interface AdapterLaunch {
   file: string;
   args: string[];
 }
@@ -149,7 +149,7 @@ function realPath(path: string): string {
 }
 
 /** Claude Code in the form that the client for ACP agents drives. */
-export function openClaudeAcp(transport: LineTransport) {
+function openClaudeAcp(transport: LineTransport) {
   return openAcp(transport, {
     providerName: "Claude ACP",
     authMethodId: null,
@@ -165,10 +165,7 @@ export function openClaudeAcp(transport: LineTransport) {
 }
 
 /** The offered model with the shortest name that holds the chosen one, such as "opus". */
-export function resolveClaudeModel(
-  requested: string,
-  advertised: readonly string[],
-): string | null {
+function resolveClaudeModel(requested: string, advertised: readonly string[]): string | null {
   if (advertised.length === 0 || advertised.includes(requested)) return requested;
   const holding = advertised.filter((id) => id.toLowerCase().includes(requested.toLowerCase()));
   return holding.reduce<string | null>(

@@ -17,7 +17,7 @@ const TEXTS = {
 };
 const INVALID = "Claude chat returned invalid JSON.";
 
-export interface ClaudeApiTurn {
+interface ClaudeApiTurn {
   key: string;
   model: string;
   /** What was said before; it begins with the user's words. */

@@ -17,7 +17,7 @@ const CUT_OFF = "The reply was cut off: it reached the model's length limit.";
 
 const isKey = (text: string) => /^[^\s\p{Cc}]{8,500}$/u.test(text);
 
-export interface ClaudeApiInput {
+interface ClaudeApiInput {
   keyring: KeyringPart;
   /** After each change of the view. */
   onStatus(view: ClaudeApiConnection): void;

@@ -6,7 +6,7 @@ import type { McpServerSpec, McpToolDescriptor } from "../agent/provider-adapter
 export type Params = Record<string, unknown>;
 
 /** One line of the Codex app-server: JSON, with the members of JSON-RPC but for its version. */
-export type ServerLine =
+type ServerLine =
   | { kind: "reply"; id: number; result: unknown }
   | { kind: "failure"; id: number }
   | { kind: "request"; id: number; method: string; params: Params }
@@ -47,7 +47,7 @@ export function isActivityMethod(method: string): boolean {
   return ACTIVITY_METHODS.includes(method);
 }
 
-export type Sandbox = "workspace-write" | "read-only";
+type Sandbox = "workspace-write" | "read-only";
 
 /** What a thread is opened with. A turn can't change it. */
 export interface ThreadPlace {
@@ -101,7 +101,7 @@ function codexMcpConfig(servers: readonly McpServerSpec[]): Params | undefined {
   return entries.size > 0 ? Object.fromEntries(entries) : undefined;
 }
 
-export interface TurnPlace {
+interface TurnPlace {
   threadId: string;
   prompt: string;
   cwd: string;

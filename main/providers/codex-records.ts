@@ -41,7 +41,7 @@ function clip(value: unknown, length: number): string {
 export const API_KEY_NOT_ENOUGH = "API key present — Sign in with ChatGPT required";
 
 /** Where the user signs in. With a code, it is typed in there. */
-export interface LoginTarget {
+interface LoginTarget {
   url: string;
   userCode?: string;
   /** Tells this attempt from others. */

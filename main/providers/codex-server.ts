@@ -5,7 +5,7 @@ const REPLY_LIMIT_MS = 20_000;
 const INTERNAL_ERROR = -32603;
 
 /** Why a request got no result. */
-export type CodexFault = "timeout" | "failed" | "closed";
+type CodexFault = "timeout" | "failed" | "closed";
 
 export class CodexFailure extends Error {
   override readonly name = "CodexFailure";
@@ -28,14 +28,14 @@ export interface CodexServer {
   readonly ended: Promise<void>;
 }
 
-export interface CodexLaunch {
+interface CodexLaunch {
   file: string;
   args: readonly string[];
   home: string;
   env: Record<string, string>;
 }
 
-export interface CodexHandlers {
+interface CodexHandlers {
   onNotification(method: string, params: Params): void;
   /** The answer's own members: `result`, or `error`. */
   onRequest(method: string, params: Params): Params | Promise<Params>;

@@ -107,7 +107,7 @@ function versionsFolder({ platform, home, appData }: Place): string | undefined 
 }
 
 /** Versions are named by their day, as "2025.9.3-0a1b2c"; 0 for every other name. */
-export function cursorVersionRank(name: string): number {
+function cursorVersionRank(name: string): number {
   const [, year, month, day, tail = ""] =
     /^(\d{4})\.(\d{1,2})\.(\d{1,2})-([\da-f-]+)$/i.exec(name) ?? [];
   const pieces = tail.split("-");

@@ -14,7 +14,7 @@ export const MODEL_LIST_FAILURES = {
   empty: "No OpenAI API chat model is available for this key.",
 } as const;
 
-export type ModelListFailure = keyof typeof MODEL_LIST_FAILURES;
+type ModelListFailure = keyof typeof MODEL_LIST_FAILURES;
 
 /** The newest model that chats, among those that the key may use. */
 export async function findChatModel(

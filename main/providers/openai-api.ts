@@ -20,7 +20,7 @@ const TURN_FAILED = "OpenAI API request failed.";
 
 const isApiKey = (text: string) => /^sk-[\w-]{16,296}$/.test(text);
 
-export interface OpenAiApiInput
+interface OpenAiApiInput
   extends Pick<ChatGptSessionInput, "userDataRoot" | "codexPath" | "approveUnnamedChange"> {
   keyring: KeyringPart;
   /** After each change of the view. */

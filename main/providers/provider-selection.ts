@@ -20,7 +20,7 @@ import type { ProviderSessions } from "./provider-sessions";
 import { publicView } from "./provider-views";
 
 /** What brought about a new state of the ChatGPT account. */
-export type ChatGptChange = "ready" | "signed-in" | "signed-out";
+type ChatGptChange = "ready" | "signed-in" | "signed-out";
 
 const EVENTS = {
   "openai-chatgpt": CHATGPT_EVENT_CHANNEL,

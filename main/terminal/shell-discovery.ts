@@ -9,7 +9,7 @@ export interface DiscoveredShell {
   args: string[];
 }
 
-export interface ShellSearch {
+interface ShellSearch {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   exists?(path: string): boolean;

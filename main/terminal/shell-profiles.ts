@@ -7,7 +7,7 @@ import type { TerminalProfileCatalog } from "../../common/terminal";
 import { type DiscoveredShell, discoverShells } from "./shell-discovery";
 
 /** A shell that a terminal can start. */
-export interface ShellProfile {
+interface ShellProfile {
   id: string;
   name: string;
   executable: string;
@@ -23,7 +23,7 @@ interface ProfileStore {
   profiles: ShellProfile[];
 }
 
-export interface ShellProfilesInput {
+interface ShellProfilesInput {
   userDataRoot: string;
   discover?(): DiscoveredShell[];
   platform?: NodeJS.Platform;

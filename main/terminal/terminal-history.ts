@@ -22,7 +22,7 @@ export interface TerminalReviewSource {
   output: string;
 }
 
-export interface TerminalHistoryInput {
+interface TerminalHistoryInput {
   sessions: Pick<TerminalSessions, "get">;
   transcripts: TerminalTranscripts;
   profiles: Pick<ShellProfiles, "catalog" | "agentPolicy">;

@@ -30,7 +30,7 @@ interface PreparedShell extends ShellLaunch {
 
 type SessionStart = Pick<TerminalSessionView, "profileId" | "rootId"> & TerminalSize;
 
-export interface TerminalSessionsInput {
+interface TerminalSessionsInput {
   adapter: PtyAdapter;
   profiles: Pick<ShellProfiles, "find">;
   preferences: Pick<TerminalPreferencesStore, "load">;

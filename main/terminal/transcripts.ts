@@ -19,7 +19,7 @@ import {
   type TranscriptEvent,
 } from "./transcript-records";
 
-export interface TranscriptFailure {
+interface TranscriptFailure {
   operation: string;
   sessionId: string | null;
   message: string;

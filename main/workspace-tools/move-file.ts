@@ -17,7 +17,7 @@ export interface MoveTurn extends ToolTurn {
   readOnlyRoots: readonly string[];
 }
 
-export interface MoveInput extends ChangingToolInput<boolean> {
+interface MoveInput extends ChangingToolInput<boolean> {
   onMoved?(from: string, to: string): void;
 }
 

@@ -15,7 +15,7 @@ interface RowAction {
   run(path: string): unknown;
 }
 
-export interface GitFileListOptions {
+interface GitFileListOptions {
   onOpen(entry: GitStatusEntry): unknown;
   /** None for conflicts. */
   action?: RowAction;

@@ -10,7 +10,7 @@ export interface GitReview {
 }
 
 /** What the user is told after an action, until they dismiss it or do something else. */
-export interface GitNotices {
+interface GitNotices {
   /** Why a commit was not made. */
   commitError?: string;
   leftOut?: StageNotice | undefined;

@@ -32,7 +32,7 @@ export function gitProductMessage(failure: unknown, kind: GitRequestKind): strin
   return Object.hasOwn(texts, message) ? (texts[message] ?? "") : safeProductMessage(message);
 }
 
-export interface GitSections {
+interface GitSections {
   changes: GitStatusEntry[];
   staged: GitStatusEntry[];
   conflicts: GitStatusEntry[];
@@ -48,7 +48,7 @@ export function gitStatusSections(entries: readonly GitStatusEntry[]): GitSectio
   };
 }
 
-export type GitRowLabel =
+type GitRowLabel =
   "conflict" | "untracked" | "renamed" | "deleted" | "added" | "modified" | "changed";
 
 export function gitStatusRowLabel(entry: GitStatusEntry): GitRowLabel {

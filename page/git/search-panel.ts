@@ -10,7 +10,7 @@ import {
   searchResultText,
 } from "./search-texts";
 
-export interface SearchParts {
+interface SearchParts {
   back: HTMLButtonElement;
   empty: HTMLElement;
   query: HTMLInputElement;
@@ -27,7 +27,7 @@ export interface SearchParts {
   error: HTMLElement;
 }
 
-export interface SearchHooks {
+interface SearchHooks {
   /** The focused project. */
   projectId(): string | null;
   onBack(): void;

@@ -187,7 +187,7 @@ export function createSecretReviews(panel: GitPanel) {
   };
 }
 
-export function flaggedPaths({ findings }: GitSafeguardReview): string[] {
+function flaggedPaths({ findings }: GitSafeguardReview): string[] {
   return [...new Set(findings.map(({ path }) => path))];
 }
 

@@ -16,7 +16,7 @@ import {
 } from "./git-texts";
 import { createSecretReviews, reviewNoticeText } from "./secret-review";
 
-export interface GitParts {
+interface GitParts {
   pane: HTMLElement;
   back: HTMLButtonElement;
   refresh: HTMLButtonElement;

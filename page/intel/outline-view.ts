@@ -9,7 +9,7 @@ const DEEPEST_LEVEL = 6;
 
 const ICONS = { class: "folder", type: "folder", function: "wrench", heading: "file" } as const;
 
-export interface OutlineParts {
+interface OutlineParts {
   empty: HTMLElement;
   list: HTMLElement;
   count: HTMLElement;

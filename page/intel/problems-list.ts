@@ -17,7 +17,7 @@ import {
   sortProblemRows,
 } from "./problem-rows";
 
-export interface ProblemsParts {
+interface ProblemsParts {
   list: HTMLElement;
   empty: HTMLElement;
   note: HTMLElement;
@@ -25,7 +25,7 @@ export interface ProblemsParts {
   error: HTMLElement;
 }
 
-export interface ProblemsHooks {
+interface ProblemsHooks {
   projectKnown(projectId: string): boolean;
   projectName(projectId: string): string;
   /** The place counts from 0. */

@@ -17,7 +17,7 @@ import {
   taskStatusCopy,
 } from "./task-texts";
 
-export interface TasksParts {
+interface TasksParts {
   selector: HTMLButtonElement;
   selectedName: HTMLElement;
   selectedProject: HTMLElement;
@@ -34,7 +34,7 @@ export interface TasksParts {
   copyStatus: HTMLElement;
 }
 
-export interface TasksHooks {
+interface TasksHooks {
   /** The focused project. */
   projectId(): string | null;
   projectKnown(projectId: string): boolean;

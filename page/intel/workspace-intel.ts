@@ -2,7 +2,7 @@ import type { WorkspaceIntelView } from "../../common/workspace-symbols";
 import { settingsError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 
-export interface WorkspaceIntelParts {
+interface WorkspaceIntelParts {
   status: HTMLElement;
   rebuilt: HTMLElement;
   store: HTMLElement;

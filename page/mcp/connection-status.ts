@@ -5,7 +5,7 @@ import {
 } from "../../common/mcp-connections";
 
 /** How a service stands, in a few words, and what the user can do about it. */
-export interface McpStatusChip {
+interface McpStatusChip {
   tone: "idle" | "off" | "attention" | "connected";
   text: string;
   note: string | null;

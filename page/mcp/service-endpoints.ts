@@ -23,7 +23,7 @@ export function displayEndpoint(serviceId: string, stored: string): string {
   return isBareOrigin ? endpoint : stored;
 }
 
-export function pathWithoutSlash(url: string): string {
+function pathWithoutSlash(url: string): string {
   const { pathname } = new URL(url);
   return pathname.length > 1 ? pathname.replace(/\/$/, "") : pathname;
 }

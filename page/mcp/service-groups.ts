@@ -2,7 +2,7 @@ import type { McpConnectionSummary } from "../../common/mcp-connections";
 import { MCP_SERVICES, type McpCatalogService, mcpService } from "../../common/mcp-services";
 import { mcpCatalogServiceConnected } from "./connection-status";
 
-export interface McpServiceCategory {
+interface McpServiceCategory {
   id: string;
   label: string;
   services: McpCatalogService[];

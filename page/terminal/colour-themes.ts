@@ -3,7 +3,7 @@ import type { TerminalPreferences } from "../../common/terminal-preferences";
 
 const ANSI_NAMES = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"] as const;
 
-export interface TerminalPalette {
+interface TerminalPalette {
   id: TerminalPreferences["theme"];
   label: string;
   background: string;

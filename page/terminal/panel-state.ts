@@ -6,7 +6,7 @@ import {
 import type { EmulatorView } from "./emulator-view";
 
 export const SESSION_COLORS = ["default", "amber", "green", "blue", "purple", "red"] as const;
-export type SessionColor = (typeof SESSION_COLORS)[number];
+type SessionColor = (typeof SESSION_COLORS)[number];
 
 /** A session and what shows it. */
 export interface SessionInPanel {

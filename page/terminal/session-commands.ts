@@ -19,7 +19,7 @@ interface SessionParts {
   status: HTMLElement;
 }
 
-export interface SessionHooks {
+interface SessionHooks {
   paint(): void;
   /** The terminals' list is there, or is read now. */
   ready(): Promise<void>;
@@ -30,8 +30,6 @@ export interface SessionHooks {
   /** Where the keyboard goes when there is no terminal. */
   focusNew(): void;
 }
-
-export type SessionCommands = ReturnType<typeof createSessionCommands>;
 
 /** What can be done with the terminals. Each command fails with the main process's own words. */
 export function createSessionCommands(parts: SessionParts, state: PanelState, hooks: SessionHooks) {

@@ -28,7 +28,7 @@ interface DialogHooks {
   focusActive(): void;
 }
 
-export interface HistoryHooks {
+interface HistoryHooks {
   open(id: string): void;
   remove(id: string): void;
   restoreFocus(): void;

@@ -12,7 +12,7 @@ import * as dialogs from "./terminal-dialogs";
 import { bindTerminalMenus } from "./terminal-menus";
 import { mountTerminalSettings } from "./terminal-settings-page";
 
-export interface TerminalPanelHooks {
+interface TerminalPanelHooks {
   /** Puts it into the chat's composer; false when that can't take it now. */
   reviewDraft(draft: TerminalReviewDraft): Promise<boolean>;
   hidePane(): void;

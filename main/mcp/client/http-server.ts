@@ -25,7 +25,7 @@ export class McpHandshakeError extends Error {
   }
 }
 
-export interface HttpServerInput {
+interface HttpServerInput {
   url: string;
   web: WebClient;
   /** For each step of the handshake. */

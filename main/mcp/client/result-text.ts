@@ -1,7 +1,7 @@
 import { isPlainObject, isString } from "../../../common/checks";
 
 /** What a tool has answered, as text. What isn't text is only mentioned. */
-export interface ToolText {
+interface ToolText {
   text: string;
   /** Some of it is the content of a document. */
   hasResource: boolean;

@@ -16,7 +16,7 @@ export interface McpListedTool extends McpToolAssessment {
   definitionComplete: boolean;
 }
 
-export interface McpToolAnnotations extends Partial<Record<Hint, boolean>> {
+interface McpToolAnnotations extends Partial<Record<Hint, boolean>> {
   title?: string;
 }
 

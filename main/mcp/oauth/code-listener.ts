@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { parseUrl } from "../../../common/url";
 
-export interface CodeListener {
+interface CodeListener {
   /** Where the browser is sent back to. */
   redirectUri: string;
   /** The authorization code; fails with a text for the user. */

@@ -15,7 +15,7 @@ export interface McpOAuthCredential {
 }
 
 /** One that the user has pasted is nothing but its token. */
-export type McpCredential = { kind: "bearer"; accessToken: string } | McpOAuthCredential;
+type McpCredential = { kind: "bearer"; accessToken: string } | McpOAuthCredential;
 
 export const MAX_CREDENTIAL_BYTES = 16 * 1024;
 export const TOO_LARGE = "OAuth credentials are too large to store securely.";
@@ -25,7 +25,7 @@ const COMPACT_PREFIX = "vantor-mcp-oauth-v2:";
 /** Only read: earlier versions wrote it. */
 const LEGACY_PREFIX = "vantor-mcp-oauth-v1:";
 
-export function isToken(value: unknown, maxLength = 4096): value is string {
+function isToken(value: unknown, maxLength = 4096): value is string {
   return isString(value) && /^[^\r\n\0]+$/.test(value) && value.length <= maxLength;
 }
 

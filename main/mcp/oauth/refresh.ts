@@ -42,7 +42,7 @@ export function createCredentialRefresh(
   return refresh;
 }
 
-export async function refreshMcpOAuthCredential(
+async function refreshMcpOAuthCredential(
   { refreshToken, clientId, tokenEndpoint, resource }: McpOAuthCredential,
   web: WebClient,
 ): Promise<McpOAuthCredential> {

@@ -11,7 +11,7 @@ import {
 } from "./discovery";
 import { askOAuthServer, type WebClient } from "./web";
 
-export interface SignInRequest {
+interface SignInRequest {
   endpoint: string;
   /** Every scope that the server offers when empty. */
   scopes: readonly string[];

@@ -41,7 +41,7 @@ function isSafeValue(value: unknown, depth: number): boolean {
 }
 
 /** A call of one tool of one connection. */
-export interface McpBrokerRequest {
+interface McpBrokerRequest {
   alias: string;
   toolName: string;
   args: CallArguments;

@@ -46,7 +46,7 @@ export interface Refusal {
   action?: McpToolAction;
 }
 
-export interface Admission {
+interface Admission {
   action: McpToolAction;
   needsApproval: boolean;
   /** What the store said: an approval holds for nothing else. */
@@ -54,8 +54,6 @@ export interface Admission {
   /** Only these arguments make it worse than the tool is. */
   elevated: boolean;
 }
-
-export type Gate = ReturnType<typeof createCallGate>;
 
 /** Decides whether a call may run, and whether the user must be asked. */
 export function createCallGate({ mode, connections, live, isActive, vaultUnlocked }: GateInput) {

@@ -9,12 +9,12 @@ import { isMcpToolName } from "../connection-record";
 import { isSafeArguments } from "./call-arguments";
 
 /** What agents reach through an endpoint. */
-export interface EndpointTools {
+interface EndpointTools {
   tools(): McpToolDescriptor[];
   call(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<McpCallResult>;
 }
 
-export interface McpEndpoint {
+interface McpEndpoint {
   url: string;
   headers: Record<string, string>;
   stop(): void;

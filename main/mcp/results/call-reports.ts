@@ -12,7 +12,7 @@ const MAX_RULES = 8;
 
 const isProvider = (text: string) => /^[a-z0-9][a-z0-9-]{0,63}$/.test(text);
 
-export interface McpRefusal {
+interface McpRefusal {
   refusalCode: string;
   provider: string;
   actionClass: string;
@@ -26,7 +26,7 @@ export function reportMcpRefusal({ provider, ...refusal }: McpRefusal): void {
   });
 }
 
-export interface WithheldResult {
+interface WithheldResult {
   provider: string;
   actionClass: McpToolAction;
   text: string;

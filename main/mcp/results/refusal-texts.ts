@@ -46,7 +46,7 @@ function refusalDetail(code: McpRefusalCode, action: McpToolAction, reason?: Mcp
 const UNCLASSIFIED =
   " Vantor has not been told this tool only reads data; you can mark it Read in Settings → MCP Connections → Tool Permissions.";
 
-export function mcpBlockGuidance(reason: McpBlockReason, action: McpToolAction): string {
+function mcpBlockGuidance(reason: McpBlockReason, action: McpToolAction): string {
   switch (reason) {
     case "auto_read_off":
       return `Vantor has checked that this tool only reads data, but it runs read tools without asking only when "${MCP_READ_AUTO_LABEL}" is turned on. Turn it on in Settings → Security → MCP.`;

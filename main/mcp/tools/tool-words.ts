@@ -34,7 +34,7 @@ const SENSITIVE_OBJECTS = words(`
   profile
 `);
 
-export type VerbClass = "destructive" | "gateway" | "write" | "read";
+type VerbClass = "destructive" | "gateway" | "write" | "read";
 
 const VERB_CLASSES: readonly (readonly [VerbClass, ReadonlySet<string>])[] = [
   ["destructive", DESTRUCTIVE_WORDS],

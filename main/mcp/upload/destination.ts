@@ -6,7 +6,7 @@ import type { UploadProfile } from "./upload-profiles";
 import { refusedDestination } from "./upload-refusal";
 
 /** Where a file goes, and what the agent may know of the service's answer. */
-export interface PreparedUpload {
+interface PreparedUpload {
   url: string;
   headers: Record<string, string>;
   answer: unknown;

@@ -8,7 +8,7 @@ import { UploadRefusal } from "./upload-refusal";
 
 const MAX_UPLOAD_BYTES = 25 * 1024 * 1024;
 
-export interface ScopedFile {
+interface ScopedFile {
   /** With every link followed. */
   canonicalPath: string;
   bytes: Buffer;

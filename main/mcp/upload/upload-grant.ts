@@ -7,7 +7,7 @@ import type { UploadGrant } from "./file-upload";
 import { uploadProfileFor } from "./upload-profiles";
 import { refusedDestination, UploadRefusal } from "./upload-refusal";
 
-export interface UploadGrantInput {
+interface UploadGrantInput {
   mode: AgentMode;
   vaultUnlocked(): boolean;
   /** Nothing while the turn's project is hidden or gone. */

@@ -6,7 +6,7 @@ import { refusedDestination, UploadRefusal } from "./upload-refusal";
 const MAX_ANSWER_BYTES = 64 * 1024;
 const UPLOAD_MS = 30_000;
 
-export interface UploadRequest {
+interface UploadRequest {
   url: string;
   headers: Record<string, string>;
   body: Buffer;
