@@ -75,13 +75,12 @@ test("what was opened can be found by its names, and so can who imports a file",
   await expect.poll(() => text(page, "#outline-count")).toBe("0");
 
   // The name is known soon after its file was opened.
+  const symbols = () => vantor.languageServices.querySymbols({ query: "" });
+  await expect.poll(() => page.evaluate(symbols)).toMatchObject({ symbols: [{ name: "Door" }] });
+  await page.click("#editor-host .cm-content");
+  await page.keyboard.press("Control+T");
   await expect
-    .poll(async () => {
-      await page.click("#editor-host .cm-content");
-      await page.keyboard.press("Control+T");
-      await page.waitForTimeout(200);
-      return page.locator("#lsp-locations-list button").allTextContents();
-    })
+    .poll(() => page.locator("#lsp-locations-list button").allTextContents())
     .toEqual(["Door · type · door.ts:2"]);
   await page.click("#lsp-locations-list button");
   await expect.poll(activeLine).toBe("export class Door {}");

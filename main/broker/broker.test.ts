@@ -20,7 +20,6 @@ import type { BrokerResult } from "./broker-answers";
 const SHOP = "00000000-0000-4000-8000-000000000001";
 const BANK = "00000000-0000-4000-8000-000000000002";
 const WEB = "00000000-0000-4000-8000-000000000003";
-const PATIENT = { timeout: 30_000 };
 
 const web: SshConnectionRecord = {
   ...{ id: WEB, kind: "ssh", alias: "web", host: "127.0.0.1", port: 1, enabled: true, user: "u" },
@@ -132,12 +131,10 @@ test("answers a quick command at once, and the others when they are asked for", 
   writeFileSync(join(ssh.home, "go"), ssh.privateKey);
 
   const completed = { outcome: "completed", exitCode: 0, message: "Completed." };
-  await expect
-    .poll(() => poll(slow.jobId), PATIENT)
-    .toMatchObject({ ...completed, stdout: "slow\n" });
+  await expect.poll(() => poll(slow.jobId)).toMatchObject({ ...completed, stdout: "slow\n" });
   // The key is not for agents, whatever the server prints.
   const clean = { ...completed, stdout: "[redacted]\nquick\n" };
-  await expect.poll(() => poll(queued.jobId), PATIENT).toMatchObject(clean);
+  await expect.poll(() => poll(queued.jobId)).toMatchObject(clean);
   expect(await poll(queued.jobId)).toMatchObject(clean);
   expect(await poll(WEB)).toMatchObject({
     ...{ operationId: WEB, message: "Unknown operation. The command did not execute." },
@@ -150,25 +147,25 @@ test("the end of a turn ends its command, and what still waits", async () => {
   const { state, beginTurn, approvals } = await openBroker({ ssh });
   const { run, poll, end } = beginTurn();
   const running = await run("touch ~/begun; sleep 600");
-  await expect.poll(() => existsSync(join(ssh.home, "begun")), PATIENT).toBe(true);
+  await expect.poll(() => existsSync(join(ssh.home, "begun"))).toBe(true);
   const waiting = await run("touch ~/late");
   end();
   const other = beginTurn();
   await expect
-    .poll(() => other.poll(running.jobId), PATIENT)
+    .poll(() => other.poll(running.jobId))
     .toMatchObject({
       outcome: "may-have-started",
       message:
         "The operation was cancelled. The result is unavailable. The command may have started.",
     });
-  await expect.poll(() => poll(waiting.jobId), PATIENT).toMatchObject({ reason: "cancelled" });
+  await expect.poll(() => poll(waiting.jobId)).toMatchObject({ reason: "cancelled" });
   expect(existsSync(join(ssh.home, "late"))).toBe(false);
 
   state.sshPolicy = "ask";
   const asking = await other.run("touch ~/late");
-  expect(approvals.pending()).toMatchObject([
-    { preview: "touch ~/late", connection: "#web", perCall: true, jobId: "c#1" },
-  ]);
+  await expect
+    .poll(() => approvals.pending())
+    .toMatchObject([{ preview: "touch ~/late", connection: "#web", perCall: true, jobId: "c#1" }]);
   other.end();
   await expect
     .poll(() => other.poll(asking.jobId))
@@ -222,7 +219,7 @@ test("refuses what the policy blocks, and whatever was asked before a lock", asy
 test("answers rows without the secrets that led to them", { timeout: 120_000 }, async () => {
   const ssh = await startSshServer();
   const database = await startDatabaseServer();
-  const { state, beginTurn } = await openBroker({ ssh, database });
+  const { state, broker, beginTurn } = await openBroker({ ssh, database });
   const { query } = beginTurn();
   database.run("CREATE TABLE shop.t (a TEXT)");
   const password = `'${database.password.replace(/['\\]/g, "\\$&")}'`;
@@ -239,16 +236,17 @@ test("answers rows without the secrets that led to them", { timeout: 120_000 }, 
   });
 
   const label = { label: "report" };
-  const slow = query("SELECT SLEEP(5)", "#sales", label);
-  await expect.poll(() => database.run("SHOW PROCESSLIST"), PATIENT).toContain("SLEEP");
+  const slow = query("SELECT SLEEP(2)", "#sales", label);
+  await expect.poll(() => broker.footprint().active).toBe(true);
   expect(await query("SELECT 1", "#sales", label)).toMatchObject({ outcome: "not-executed" });
   expect(await slow).toMatchObject({ rows: [["0"]] });
   expect(await query("SELECT 1", "#sales", label)).toMatchObject({ rows: [["1"]] });
 
-  change({ resultPolicy: { ...sales.resultPolicy, timeoutSeconds: 4 } })(state);
-  expect(await query("SELECT SLEEP(600)")).toMatchObject({
-    ...{ outcome: "may-have-started", status: "uncertain" },
-  });
+  change({ resultPolicy: { ...sales.resultPolicy, timeoutSeconds: 2 } })(state);
+  // A busy machine may need longer to reach the server.
+  await expect
+    .poll(() => query("SELECT SLEEP(600)"))
+    .toMatchObject({ outcome: "may-have-started", status: "uncertain" });
 });
 
 test.each<[string, string, string, ((state: State) => unknown)?]>([

@@ -92,10 +92,10 @@ test("a query that runs out of time, or that nobody waits for, ends in the datab
   const stop = new AbortController();
   const running = query(server, "SELECT SLEEP(600)", { timeoutMs: 8000, signal: stop.signal });
   const isRunning = () => database.run("SHOW PROCESSLIST").includes("SLEEP(600)");
-  await expect.poll(isRunning, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isRunning).toBe(true);
   stop.abort();
   expect(await running).toEqual({
     ...{ ok: false, started: true, warning: "Connection operation cancelled." },
   });
-  await expect.poll(isRunning, { timeout: 30_000 }).toBe(false);
+  await expect.poll(isRunning).toBe(false);
 });

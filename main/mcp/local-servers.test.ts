@@ -63,8 +63,7 @@ test("a server gets an empty folder of its own and nothing of Vantor's, and ends
 test("one that dies, floods or lies costs its own call only", async () => {
   const { agentVisibleName: alias } = await saveServer("Notes", stdioServer());
   const { agentVisibleName: other } = await saveServer("Other", stdioServer());
-  await startTurnWith(alias).then((turn) => turn.stop());
-  const client = await connect(await startTurnWith(other));
+  const client = await connect(await startTurnWith([alias, other]));
   const allowAll = setInterval(() => {
     for (const { approvalId } of services.approvals.pending()) {
       services.approvals.decide(approvalId, true, true);
@@ -104,6 +103,6 @@ test("a lock of the keyring ends the session for good", async () => {
   expect(await callTool(client, alias, "echo", { message: "?" })).toContain("Unlock your Keyring");
 
   turn.stop();
-  const next = await startTurn();
+  const next = await startTurnWith(alias);
   expect((await (await connect(next)).listTools()).tools).toHaveLength(2);
 });

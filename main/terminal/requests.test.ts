@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
 import type { TerminalEvent } from "../../common/terminal";
 import type { Desktop, DesktopWindow } from "../../desktop/desktop";
@@ -50,13 +50,9 @@ const shown = (id: string) =>
   events
     .map((event) => (event.kind === "data" && event.sessionId === id ? event.data : ""))
     .join("");
-const shows = (id: string, text: string) =>
-  vi.waitFor(() => expect(shown(id)).toContain(text), 15_000);
+const shows = (id: string, text: string) => expect.poll(() => shown(id)).toContain(text);
 const ends = (id: string) =>
-  vi.waitFor(
-    () => expect(events.filter((event) => event.sessionId === id).at(-1)?.kind).toBe("exit"),
-    15_000,
-  );
+  expect.poll(() => events.findLast((event) => event.sessionId === id)?.kind).toBe("exit");
 
 test("a shell runs in its project, restarts in place and closes once", async () => {
   const { id, ...view } = await open(project.id);

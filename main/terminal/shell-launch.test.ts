@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { createPtyAdapter } from "../../base/pseudo-terminal";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { writePromptScripts } from "./prompt-scripts";
@@ -147,13 +147,13 @@ test.each([
   const mark = (colour: number) =>
     new RegExp(`\\x1b\\[33m/tmp .*\\x1b\\[${colour}m[$#%]\\x1b\\[0m `);
   const prompt = async (colour: number) => {
-    await vi.waitFor(() => expect(shown).toMatch(mark(colour)), 15_000);
+    await expect.poll(() => shown).toMatch(mark(colour));
     shown = "";
   };
   await prompt(32);
   terminal.write("false\r");
   await prompt(keepsMark ? 32 : 31);
   terminal.write('echo "<$hello:$last:$?>"\r');
-  await vi.waitFor(() => expect(shown).toContain(`<${hello}:${last}:1>`), 15_000);
+  await expect.poll(() => shown).toContain(`<${hello}:${last}:1>`);
   terminal.close();
 });

@@ -82,11 +82,11 @@ export async function openMcpStage() {
 
   type Turn = Awaited<ReturnType<typeof startTurn>>;
 
-  /** A turn that has this connection: where other programs run, a server may miss the first ones. */
-  async function startTurnWith(alias: string, mode?: AgentMode): Promise<Turn> {
+  /** A turn that has these connections: where other programs run, a server may miss the first ones. */
+  async function startTurnWith(aliases: string | string[], mode?: AgentMode): Promise<Turn> {
     for (;;) {
       const turn = await startTurn(mode);
-      if (turn.text.includes(`- ${alias}: ready`)) return turn;
+      if ([aliases].flat().every((alias) => turn.text.includes(`- ${alias}: ready`))) return turn;
       turn.stop();
     }
   }
