@@ -4,6 +4,7 @@ import type { TurnOutcome } from "../../common/conversations";
 import type { TokenUsage } from "../../common/jobs";
 import type { McpServerSpec } from "../agent/provider-adapter";
 import type { CursorPermission } from "../agent/provider-permissions";
+import { applicationVersion } from "../core/build-facts";
 import { createAcpConnection } from "./acp-connection";
 import { decideCursorPermission } from "./acp-permissions";
 import {
@@ -218,7 +219,7 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     const agent = fields(
       await request("initialize", {
         protocolVersion: 1,
-        clientInfo: { name: "vantor", version: "0.1.0" },
+        clientInfo: { name: "vantor", version: applicationVersion },
         clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
       }),
     );

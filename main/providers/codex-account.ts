@@ -1,3 +1,4 @@
+import { applicationVersion } from "../core/build-facts";
 import {
   accountFromRead,
   type CodexAccount,
@@ -9,7 +10,7 @@ import type { CodexServer } from "./codex-server";
 /** The first words with a Codex that has just started. */
 export async function greetCodex(server: CodexServer): Promise<void> {
   await server.request("initialize", {
-    clientInfo: { name: "vantor_gpt", title: "Vantor", version: "0.1.0" },
+    clientInfo: { name: "vantor_gpt", title: "Vantor", version: applicationVersion },
     capabilities: { experimentalApi: true },
   });
   server.notify("initialized", {});
