@@ -56,7 +56,7 @@ export interface ChatGptSessionInput extends Pick<CodexTurnSettings, "approveUnn
 }
 
 /** "signed-in" and "signed-out" tell that the user has just finished that. */
-type ChatGptChange = "ready" | "signed-in" | "signed-out";
+export type ChatGptChange = "ready" | "signed-in" | "signed-out";
 
 export type ChatGptSession = ReturnType<typeof createChatGptSession>;
 

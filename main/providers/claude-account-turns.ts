@@ -10,6 +10,7 @@ import { toolsForAgent } from "./acp-turn";
 import { adapterEnvironment, homeOf } from "./claude-account-cli";
 import {
   type AdapterPlace,
+  CLAUDE_ACP_RELEASE,
   claudeAdapterIsolated,
   discoverClaudeAcp,
   openClaudeAcpProcess,
@@ -56,10 +57,7 @@ export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsI
     }
     const place = { ...adapter, home: homeOf(env), searchPath: env.PATH ?? "" };
     const launch = discoverClaudeAcp(place);
-    if (!launch) {
-      const needed = "@agentclientprotocol/claude-agent-acp@0.83.0";
-      return failTurn(turn, `Claude Account requires ${needed}.`);
-    }
+    if (!launch) return failTurn(turn, `Claude Account requires ${CLAUDE_ACP_RELEASE}.`);
     const chosen = await choice().catch(() => ({ model: null, effort: null }));
     const model = claudeCliModel(chosen.model) ?? CLAUDE_CLI_DEFAULT_MODEL;
     const agentEnv = adapterEnvironment(env, file, claudeCliEffort(chosen.effort));

@@ -10,6 +10,8 @@ import type { LineTransport } from "./line-transport";
 
 const CLAUDE_ACP_PACKAGE = "@agentclientprotocol/claude-agent-acp";
 const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
+/** What the user has to install. */
+export const CLAUDE_ACP_RELEASE = `${CLAUDE_ACP_PACKAGE}@${CLAUDE_ACP_PINNED_VERSION}`;
 
 /**
  * Only the tool servers that come with the session, and none of the settings files: hooks in a

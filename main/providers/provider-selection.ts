@@ -16,11 +16,9 @@ import {
 import { quietly } from "../agent/quietly";
 import { enqueue } from "../core/global-queue";
 import type { CoreServices } from "../core/services";
+import type { ChatGptChange } from "./chatgpt-session";
 import type { ProviderSessions } from "./provider-sessions";
 import { publicView } from "./provider-views";
-
-/** What brought about a new state of the ChatGPT account. */
-type ChatGptChange = "ready" | "signed-in" | "signed-out";
 
 const EVENTS = {
   "openai-chatgpt": CHATGPT_EVENT_CHANNEL,
