@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { isAbsolute } from "node:path";
 import { joinedPath, resolveExecutableName, scrubbedEnvironment } from "../../base/executables";
+import { pathApi, pathStyleForPlatform } from "../../base/path-containment";
 import { runCommand } from "../../base/run-command";
 
 /** Where an agent's program is looked for. Left out, it is this machine. */
@@ -52,7 +52,8 @@ export function selectCodexFile(saved: string | null): string | undefined {
   });
 }
 
-export function isProgramPath(path: string): boolean {
+export function isProgramPath(path: string, platform = process.platform): boolean {
+  const { isAbsolute } = pathApi(pathStyleForPlatform(platform));
   return isAbsolute(path) && path.length <= 1024 && !/[\0\r\n]/.test(path);
 }
 
@@ -189,7 +190,7 @@ function isVersionLine(output: string): boolean {
   return line !== "" && line.length <= 120 && !/\0|token|bearer|sk-/i.test(line);
 }
 
-function listOrNothing(path: string): string[] {
+export function listOrNothing(path: string): string[] {
   try {
     return readdirSync(path);
   } catch {

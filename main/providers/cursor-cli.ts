@@ -1,6 +1,6 @@
-import { existsSync, readdirSync } from "node:fs";
-import path from "node:path";
+import { existsSync } from "node:fs";
 import { joinedPath } from "../../base/executables";
+import { isProgramPath, listOrNothing } from "./cli-discovery";
 
 const CLI_NAMES = ["cursor-agent", "agent"];
 const WINDOWS_NAMES = ["cursor-agent.exe", "agent.exe", "cursor-agent.cmd", "agent.cmd"];
@@ -47,7 +47,7 @@ export function cursorLaunchCandidates(known: CursorPlace): CursorLaunch[] {
     names.map((name) => joinedPath(platform, folder, name));
 
   return [
-    ...launches("custom", override !== null && isUsablePath(override, platform) ? [override] : []),
+    ...launches("custom", override !== null && isProgramPath(override, platform) ? [override] : []),
     ...launches(
       "path",
       searchFolders(place).flatMap((folder) => inFolder(folder, names)),
@@ -58,11 +58,6 @@ export function cursorLaunchCandidates(known: CursorPlace): CursorLaunch[] {
     ),
     ...bundleLaunch(place),
   ];
-}
-
-function isUsablePath(file: string, platform: NodeJS.Platform): boolean {
-  const { isAbsolute } = platform === "win32" ? path.win32 : path.posix;
-  return isAbsolute(file) && file.length <= 1024 && !/[\0\r\n]/.test(file);
 }
 
 function searchFolders({ platform, searchPath }: Place): string[] {
@@ -114,12 +109,4 @@ function cursorVersionRank(name: string): number {
   const isVersion = (pieces.length === 1 || pieces.length === 4) && pieces.at(-1) !== "";
   const isDay = Number(month) >= 1 && Number(month) <= 12 && Number(day) >= 1 && Number(day) <= 31;
   return isVersion && isDay ? Number(year) * 10_000 + Number(month) * 100 + Number(day) : 0;
-}
-
-function listOrNothing(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
