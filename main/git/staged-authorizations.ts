@@ -1,3 +1,5 @@
+import type { StagedBlob } from "./staged-blobs";
+
 const LIFETIME_MS = 4 * 60 * 60 * 1000;
 const MAX_ENTRIES = 5000;
 
@@ -7,12 +9,6 @@ export interface AuthorizationScope {
   projectId: string;
   /** The project's real folder. */
   root: string;
-}
-
-interface StagedBlob {
-  path: string;
-  /** Git's id of the content. */
-  oid: string;
 }
 
 export type StagedAuthorizations = ReturnType<typeof createStagedAuthorizations>;

@@ -9,7 +9,7 @@ const BATCH_BYTES = 8 * 1024 * 1024;
 /** The line before each content. */
 const HEADER_BYTES = 128;
 
-interface StagedBlob {
+export interface StagedBlob {
   path: string;
   /** Git's id of the content. */
   oid: string;
