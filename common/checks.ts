@@ -51,6 +51,12 @@ export const textOf =
   (value: unknown): value is string =>
     isString(value) && value.length >= shortest && value.length <= longest && !value.includes("\0");
 
+/** A check for a whole number in a range, to which both ends belong. */
+export const wholeNumber =
+  (least: number, most: number) =>
+  (value: unknown): value is number =>
+    typeof value === "number" && Number.isInteger(value) && value >= least && value <= most;
+
 /** A check that lets null through as well. */
 export const orNull =
   <T>(check: (value: unknown) => value is T) =>

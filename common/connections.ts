@@ -1,4 +1,4 @@
-import { isString } from "./checks";
+import { isString, wholeNumber } from "./checks";
 
 interface SavedConnection {
   id: string;
@@ -96,13 +96,7 @@ export function isHost(value: unknown): value is string {
   );
 }
 
-export const isPort = wholeUpTo(65_535);
-
-/** A check for a whole number from 1 on. */
-export function wholeUpTo(most: number) {
-  return (value: unknown): value is number =>
-    typeof value === "number" && Number.isInteger(value) && value >= 1 && value <= most;
-}
+export const isPort = wholeNumber(1, 65_535);
 
 function matching(pattern: RegExp) {
   return (value: unknown): value is string => isString(value) && pattern.test(value);

@@ -1,4 +1,12 @@
-import { isBoolean, isPlainObject, isString, isUuid, oneOf, orNull } from "../../common/checks";
+import {
+  isBoolean,
+  isPlainObject,
+  isString,
+  isUuid,
+  oneOf,
+  orNull,
+  wholeNumber,
+} from "../../common/checks";
 import {
   type ConnectionRecord,
   type DatabaseConnectionRecord,
@@ -11,7 +19,6 @@ import {
   RESULT_LIMITS,
   type ResultPolicy,
   type SshConnectionRecord,
-  wholeUpTo,
 } from "../../common/connections";
 import { parseHostKey } from "../../common/host-key-line";
 import { isSecretName } from "../../common/keyring";
@@ -30,9 +37,9 @@ const QUERY_POLICY: Checks<QueryPolicy> = {
 };
 
 const RESULT_POLICY: Checks<ResultPolicy> = {
-  maxRows: wholeUpTo(RESULT_LIMITS.maxRows),
-  maxBytes: wholeUpTo(RESULT_LIMITS.maxBytes),
-  timeoutSeconds: wholeUpTo(RESULT_LIMITS.timeoutSeconds),
+  maxRows: wholeNumber(1, RESULT_LIMITS.maxRows),
+  maxBytes: wholeNumber(1, RESULT_LIMITS.maxBytes),
+  timeoutSeconds: wholeNumber(1, RESULT_LIMITS.timeoutSeconds),
 };
 
 export const isQueryPolicy = (value: unknown): value is QueryPolicy =>

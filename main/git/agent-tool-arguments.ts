@@ -1,5 +1,5 @@
 import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
-import { isOneOf, isPlainObject } from "../../common/checks";
+import { isOneOf, isPlainObject, wholeNumber } from "../../common/checks";
 import { GIT_TOOL_NAMES, type GitToolName } from "../../common/workspace-tools";
 
 export const isGitTool = (name: string): name is GitToolName => isOneOf(name, GIT_TOOL_NAMES);
@@ -124,7 +124,7 @@ function optionalInteger(
   max: number,
 ): number {
   const value = given[name] ?? usual;
-  if (Number.isInteger(value) && Number(value) >= min && Number(value) <= max) return Number(value);
+  if (wholeNumber(min, max)(value)) return value;
   throw new ArgumentError(`"${name}" must be an integer from ${min} to ${max}`);
 }
 

@@ -17,7 +17,15 @@ import {
   LSP_START_CHANNEL,
   LSP_STOP_CHANNEL,
 } from "../../bridge/channels";
-import { isBoolean, isRootId, isString, isUuid, orNull, textOf } from "../../common/checks";
+import {
+  isBoolean,
+  isRootId,
+  isString,
+  isUuid,
+  orNull,
+  textOf,
+  wholeNumber,
+} from "../../common/checks";
 import { MAX_POSITION } from "../../common/language-features";
 import { OVERRIDE_LIMIT } from "../../common/language-services";
 import { isLanguageSlotId, slotForLanguageId, slotLabel } from "../../common/language-slots";
@@ -82,8 +90,7 @@ export function registerLanguageRequests(services: Services): void {
   handle(LSP_FEATURES_CHANNEL, parseFeatures, languageFeatures.hints);
 }
 
-const isPosition = (value: unknown): value is number =>
-  Number.isInteger(value) && (value as number) >= 0 && (value as number) <= MAX_POSITION;
+const isPosition = wholeNumber(0, MAX_POSITION);
 const document = { rootId: isRootId, relativePath: textOf(1, 1024) };
 const isOverride = (value: unknown): value is string =>
   isString(value) && value.length <= OVERRIDE_LIMIT;

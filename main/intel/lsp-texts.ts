@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../common/checks";
+import { isPlainObject, wholeNumber } from "../../common/checks";
 import { MAX_POSITION, type TextRange } from "../../common/language-features";
 
 /** Everything but tabs and line breaks. */
@@ -24,9 +24,10 @@ function readText(value: unknown) {
   return typeof value === "string" ? value.replace(CONTROL_CHARACTERS, "").trim() : "";
 }
 
+const isPosition = wholeNumber(0, MAX_POSITION);
+
 export function positionNumber(value: unknown): number | null {
-  const isPosition = Number.isInteger(value) && (value as number) >= 0;
-  return isPosition && (value as number) <= MAX_POSITION ? (value as number) : null;
+  return isPosition(value) ? value : null;
 }
 
 /** What stands at a path of keys, if anything does. */

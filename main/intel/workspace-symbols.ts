@@ -3,7 +3,7 @@ import { mkdir, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { createJsonStore, type JsonStore } from "../../base/json-store";
 import { containsAbsolutePath, hasTraversal } from "../../base/path-containment";
-import { isPlainObject, isRootId, isString, textOf } from "../../common/checks";
+import { isPlainObject, isRootId, isString, textOf, wholeNumber } from "../../common/checks";
 import type { ProjectFileRef } from "../../common/projects";
 import { outlineFromText } from "../../common/text-outline";
 import type { SymbolHit, WorkspaceIntelView } from "../../common/workspace-symbols";
@@ -180,14 +180,15 @@ function newestThatFit(symbols: readonly WorkspaceSymbol[]): WorkspaceSymbol[] {
 
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d{3})?Z$/;
 
-const isWithin = (value: unknown, least: number, most: number): value is number =>
-  Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
+const isFileCount = wholeNumber(0, MAX_COUNT);
+const isLine = wholeNumber(1, 1_000_000);
+const isLevel = wholeNumber(0, 64);
 
 function parseSymbolFile(value: unknown): SymbolFile {
   if (!isPlainObject(value)) throw new Error("No symbols");
   const { file_count: fileCount, symbols, last_rebuild: lastRebuild } = value;
   return {
-    fileCount: isWithin(fileCount, 0, MAX_COUNT) ? fileCount : 0,
+    fileCount: isFileCount(fileCount) ? fileCount : 0,
     symbols: Array.isArray(symbols) ? symbols.flatMap(parseSymbol).slice(0, MAX_COUNT) : [],
     lastRebuild: isString(lastRebuild) && TIMESTAMP.test(lastRebuild) ? lastRebuild : null,
   };
@@ -201,11 +202,11 @@ function parseSymbol(value: unknown): WorkspaceSymbol[] {
   if (!isPlainObject(value)) return [];
   const { rootId, path, name, kind, line, level, container } = value;
   const isSound = isRootId(rootId) && isSymbolPath(path) && isName(name) && isKind(kind);
-  if (!isSound || !isWithin(line, 1, 1_000_000)) return [];
+  if (!isSound || !isLine(line)) return [];
   return [
     {
       ...{ rootId, path: path.replaceAll("\\", "/"), name, kind, line },
-      level: isWithin(level, 0, 64) ? level : 0,
+      level: isLevel(level) ? level : 0,
       container: isContainer(container) ? container : "",
     },
   ];

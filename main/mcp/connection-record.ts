@@ -7,6 +7,7 @@ import {
   oneOf,
   orNull,
   textOf,
+  wholeNumber,
 } from "../../common/checks";
 import {
   MCP_APPROVAL_MODES,
@@ -236,8 +237,7 @@ const isIdentity = (value: unknown): value is string =>
   textOf(1, 300)(value) && !/[\r\n]/.test(value);
 const isFingerprint = (value: unknown): value is string =>
   isString(value) && /^[0-9a-f]{64}$/.test(value);
-const isVersion = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MCP_CLASSIFIER_VERSION;
+const isVersion = wholeNumber(1, MCP_CLASSIFIER_VERSION);
 const BINDING = { identity: orNull(isIdentity), fingerprint: orNull(isFingerprint) };
 
 const parseProvenance = payload(

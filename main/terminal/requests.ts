@@ -22,7 +22,7 @@ import {
   TERMINAL_TRANSCRIPT_HISTORY_CHANNEL,
   TERMINAL_WRITE_CHANNEL,
 } from "../../bridge/channels";
-import { isBoolean, isRootId, isString, oneOf } from "../../common/checks";
+import { isBoolean, isRootId, isString, oneOf, wholeNumber } from "../../common/checks";
 import { POLICY_DECISIONS } from "../../common/settings";
 import {
   MAX_TERMINAL_WRITE,
@@ -98,13 +98,9 @@ export function registerTerminalRequests(services: Services): void {
 }
 
 const isPolicy = oneOf(POLICY_DECISIONS);
-const within =
-  (min: number, max: number) =>
-  (value: unknown): value is number =>
-    Number.isInteger(value) && (value as number) >= min && (value as number) <= max;
 const size = {
-  cols: within(TERMINAL_SIZE.minCols, TERMINAL_SIZE.maxCols),
-  rows: within(TERMINAL_SIZE.minRows, TERMINAL_SIZE.maxRows),
+  cols: wholeNumber(TERMINAL_SIZE.minCols, TERMINAL_SIZE.maxCols),
+  rows: wholeNumber(TERMINAL_SIZE.minRows, TERMINAL_SIZE.maxRows),
 };
 
 function isWrite(value: unknown): value is string {

@@ -1,4 +1,4 @@
-import { isOneOf, isPlainObject, isString, isUuid, orNull } from "../../common/checks";
+import { isOneOf, isPlainObject, isString, isUuid, orNull, wholeNumber } from "../../common/checks";
 import { TERMINAL_SIZE, type TerminalSize, type TerminalState } from "../../common/terminal";
 
 /** `session.json`, which lies beside the session's `transcript.jsonl`. */
@@ -50,16 +50,13 @@ export function parseMetadata(id: string, value: unknown): TerminalSessionMetada
     [value.shell, value.cwd, value.createdAt, value.lastActivityAt].every(isString) &&
     orNull(isString)(value.closedAt) &&
     isOneOf(value.state, ["ready", "exited", "closed"]) &&
-    isWithin(value.cols, minCols, maxCols) &&
-    isWithin(value.rows, minRows, maxRows);
+    wholeNumber(minCols, maxCols)(value.cols) &&
+    wholeNumber(minRows, maxRows)(value.rows);
   if (!isFit) return undefined;
   const { name, shell } = value;
   const hasName = isString(name) && name.length >= 1 && name.length <= 80;
   return { ...value, name: hasName ? name : shell } as unknown as TerminalSessionMetadata;
 }
-
-const isWithin = (value: unknown, min: number, max: number) =>
-  Number.isInteger(value) && (value as number) >= min && (value as number) <= max;
 
 /** Cut between characters. */
 export function inPieces(text: string, maxBytes: number): string[] {

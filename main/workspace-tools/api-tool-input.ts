@@ -1,4 +1,4 @@
-import { isBoolean, isString, textOf } from "../../common/checks";
+import { isBoolean, isString, textOf, wholeNumber } from "../../common/checks";
 import { payload } from "../core/payload";
 import { hasLongLine } from "./file-content";
 import { MAX_FILE_BYTES, safeRelativeWritePath, type VersionedWrite } from "./versioned-write";
@@ -10,11 +10,6 @@ const MAX_LINE = 100_000_000;
 const isName = textOf(1, 4096);
 const isScope = textOf(0, 4096);
 const isFilter = textOf(0, 512);
-
-const wholeNumber =
-  (least: number, most: number) =>
-  (value: unknown): value is number =>
-    Number.isInteger(value) && Number(value) >= least && Number(value) <= most;
 
 /** What a model may ask of each tool that looks into the project. */
 const READ_INPUTS = {

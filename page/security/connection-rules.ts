@@ -1,3 +1,4 @@
+import { wholeNumber } from "../../common/checks";
 import {
   CONNECTION_TEXTS,
   type ConnectionRecord,
@@ -9,7 +10,6 @@ import {
   isPort,
   isSshUser,
   RESULT_LIMITS,
-  wholeUpTo,
 } from "../../common/connections";
 import { type HostKeyScanResult, parseHostKey } from "../../common/host-key-line";
 import type { KeyringState } from "../../common/keyring";
@@ -50,7 +50,7 @@ export function connectionProblem(request: ConnectionSaveRequest): ConnectionPro
     const limit = (field: keyof typeof RESULT_LIMITS, label: string): (typeof rules)[number] => {
       const most = RESULT_LIMITS[field];
       const text = `${label} must be a whole number from 1 to ${most}.`;
-      return [field, wholeUpTo(most)(resultPolicy[field]), text];
+      return [field, wholeNumber(1, most)(resultPolicy[field]), text];
     };
     rules.push(
       ["database", isDatabaseName(database), CONNECTION_TEXTS.database],
