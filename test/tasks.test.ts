@@ -46,6 +46,8 @@ test("a script runs from the panel, and its error opens at the line", async () =
   await showTasks(page);
   await choose(page, "check");
   await page.click("#task-run");
+  // The keyboard goes along to the panel that comes up.
+  await page.waitForFunction(() => document.activeElement?.id === "lsp-problems");
   await page.click("#lsp-problems >> text=Odd");
   await expect.poll(() => text(page, "#editor-host .cm-activeLine")).toBe("const three = 3;");
   await page.click("#bottom-tab-tasks");

@@ -150,7 +150,8 @@ export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
       fromTask = diagnostics.map(({ projectId, relativePath, ...item }) => ({
         ...{ projectId, relativePath, origin: "task", item },
       }));
-      refresh();
+      // At once: an empty list could not take the keyboard from the panel of the tasks.
+      paint();
     },
   };
 }
