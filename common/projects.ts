@@ -7,6 +7,9 @@ export interface ProjectFileRef {
   relativePath: string;
 }
 
+/** A text that no other file has, for maps and sets. */
+export const fileKey = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
+
 /** One registered project folder as the page sees it. The first of a list is the primary one. */
 export interface ProjectSummary {
   id: string;

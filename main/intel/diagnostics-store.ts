@@ -1,10 +1,8 @@
 import type { LspDiagnosticsEvent } from "../../common/language-diagnostics";
 import type { LanguageSlotId } from "../../common/language-slots";
-import type { ProjectFileRef } from "../../common/projects";
+import { fileKey, type ProjectFileRef } from "../../common/projects";
 
 export type DiagnosticsStore = ReturnType<typeof createDiagnosticsStore>;
-
-const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
 
 /** What the servers said last about each file. Whatever changes is told; `tell` may be waited for. */
 export function createDiagnosticsStore(tell: (event: LspDiagnosticsEvent) => void | Promise<void>) {
@@ -21,7 +19,7 @@ export function createDiagnosticsStore(tell: (event: LspDiagnosticsEvent) => voi
   return {
     /** An empty report takes back only what the same server has said. */
     report(event: LspDiagnosticsEvent): void | Promise<void> {
-      const key = keyOf(event);
+      const key = fileKey(event);
       if (event.diagnostics.length > 0) reports.set(key, event);
       else if (reports.get(key)?.slot === event.slot) reports.delete(key);
       else return;
@@ -29,11 +27,11 @@ export function createDiagnosticsStore(tell: (event: LspDiagnosticsEvent) => voi
     },
     /** For a window that has just opened the file and heard nothing yet. */
     repeat(file: ProjectFileRef): void {
-      const report = reports.get(keyOf(file));
+      const report = reports.get(fileKey(file));
       if (report) void tell(report);
     },
     clearSlot: (slot: LanguageSlotId) => clear((report) => report.slot === slot),
-    clearFile: (file: ProjectFileRef) => clear((report) => keyOf(report) === keyOf(file)),
+    clearFile: (file: ProjectFileRef) => clear((report) => fileKey(report) === fileKey(file)),
     clearOutside: (projectIds: readonly string[]) =>
       clear(({ rootId }) => !projectIds.includes(rootId)),
   };

@@ -1,6 +1,6 @@
 import type { LspStatusEvent } from "../../common/language-services";
 import { type LanguageSlotId, languageForPath } from "../../common/language-slots";
-import type { ProjectFileRef } from "../../common/projects";
+import { fileKey, type ProjectFileRef } from "../../common/projects";
 import type { DocumentFollower } from "../projects/open-documents";
 import type { DiagnosticsStore } from "./diagnostics-store";
 import { documentUri, type LanguageRoot } from "./language-locations";
@@ -35,7 +35,6 @@ export type LanguageDocuments = ReturnType<typeof createLanguageDocuments>;
 export function createLanguageDocuments(input: LanguageDocumentsInput) {
   const { diagnostics, isInProject, ready, start, onStatus } = input;
   const documents = new Map<string, TrackedDocument>();
-  const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
   const ofSlot = (slot: LanguageSlotId) =>
     [...documents.values()].filter((document) => document.slot === slot);
 
@@ -83,7 +82,7 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     opened(ref, text) {
       const language = languageForPath(ref.relativePath);
       if (!language || !isInProject(ref)) return;
-      const known = documents.get(keyOf(ref));
+      const known = documents.get(fileKey(ref));
       if (known) {
         diagnostics.repeat(ref);
         return change(known, text);
@@ -95,18 +94,18 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
         ...{ rootId, relativePath, ...language, text },
         ...{ version: 1, sent: false, pendingSave: false },
       };
-      documents.set(keyOf(ref), document);
+      documents.set(fileKey(ref), document);
       const server = ready(slot);
       if (server) open(server, document);
       // The user learns from the slot's status why there is none.
       else start({ slot, projectId: rootId, manual: false }).catch(() => undefined);
     },
     changed(ref, text) {
-      const document = documents.get(keyOf(ref));
+      const document = documents.get(fileKey(ref));
       if (document) change(document, text);
     },
     saved(ref) {
-      const document = documents.get(keyOf(ref));
+      const document = documents.get(fileKey(ref));
       if (!document) return;
       const server = ready(document.slot);
       if (server && document.sent) tell(server, document, "didSave", {});
@@ -114,9 +113,9 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     },
     closed(ref) {
       diagnostics.clearFile(ref);
-      const document = documents.get(keyOf(ref));
+      const document = documents.get(fileKey(ref));
       if (!document) return;
-      documents.delete(keyOf(ref));
+      documents.delete(fileKey(ref));
       const server = ready(document.slot);
       if (server && document.sent) tell(server, document, "didClose", {});
     },
@@ -135,7 +134,7 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     },
     /** Where a server can be asked about a document; nothing before it has it open. */
     find(ref: ProjectFileRef) {
-      const document = documents.get(keyOf(ref));
+      const document = documents.get(fileKey(ref));
       const server = document?.sent ? ready(document.slot) : undefined;
       const uri = server && documentUri(server.roots, ref);
       return document && server && uri ? { document, server, uri } : undefined;

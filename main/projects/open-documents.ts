@@ -1,4 +1,4 @@
-import type { ProjectFileRef } from "../../common/projects";
+import { fileKey, type ProjectFileRef } from "../../common/projects";
 import type { DesktopWindow, Sender } from "../../desktop/desktop";
 
 /**
@@ -38,8 +38,6 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
   const open = new Map<string, OpenDocument>();
   const followed = new WeakSet<DesktopWindow>();
 
-  const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
-
   function tellAll(tell: (follower: DocumentFollower) => void) {
     for (const follower of followers) {
       try {
@@ -76,8 +74,8 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
     text: string,
   ) {
     const document = { rootId, relativePath };
-    const known = open.get(keyOf(document)) ?? { document, texts: new Map() };
-    open.set(keyOf(document), known);
+    const known = open.get(fileKey(document)) ?? { document, texts: new Map() };
+    open.set(fileKey(document), known);
     note(known, pageId, { text, isUnsaved: false });
     closeWithPage(window);
     const newest = newestText(known);
@@ -85,14 +83,14 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
   }
 
   function changed({ pageId }: { pageId: number }, document: ProjectFileRef, text: string) {
-    const known = open.get(keyOf(document));
+    const known = open.get(fileKey(document));
     if (!known) return;
     note(known, pageId, { text, isUnsaved: true });
     tellAll((follower) => follower.changed(known.document, text));
   }
 
   function closed({ pageId }: { pageId: number }, document: ProjectFileRef) {
-    const known = open.get(keyOf(document));
+    const known = open.get(fileKey(document));
     if (!known?.texts.delete(pageId)) return;
     if (known.texts.size > 0) {
       // What the page has thrown away is nobody's text any more.
@@ -100,7 +98,7 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
       tellAll((follower) => follower.changed(known.document, newest));
       return;
     }
-    open.delete(keyOf(document));
+    open.delete(fileKey(document));
     tellAll((follower) => follower.closed(known.document));
   }
 
@@ -109,13 +107,13 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
     changed,
     closed,
     saved({ pageId }: { pageId: number }, document: ProjectFileRef) {
-      const text = open.get(keyOf(document))?.texts.get(pageId);
+      const text = open.get(fileKey(document))?.texts.get(pageId);
       if (text) text.isUnsaved = false;
       tellAll((follower) => follower.saved(document));
     },
     /** Before a page asks about a document: the answer has to fit the text that it shows. */
     used({ pageId }: { pageId: number }, document: ProjectFileRef) {
-      const known = open.get(keyOf(document));
+      const known = open.get(fileKey(document));
       const own = known?.texts.get(pageId);
       if (!known || !own) return;
       note(known, pageId, own);

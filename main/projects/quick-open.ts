@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { walkFolder } from "../../base/walk-folder";
 import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
-import type { ProjectFileRef } from "../../common/projects";
+import { fileKey, type ProjectFileRef } from "../../common/projects";
 import {
   isQuickOpenPath,
   type QuickOpenEntry,
@@ -98,13 +98,21 @@ export function rankProjectFiles(
 ): QuickOpenEntry[] {
   const needle = query.trim().replaceAll("\\", "/");
   if (needle.length < 2) return familiarFirst(files, [...open, ...recent]);
-  const openKeys = new Set(open.map(keyOf));
-  const recentKeys = new Set(recent.map(keyOf));
-  const boost = (key: string) => (openKeys.has(key) ? 2 : recentKeys.has(key) ? 1 : 0);
+  const openKeys = new Set(open.map(fileKey));
+  const recentKeys = new Set(recent.map(fileKey));
+  // To build a key for each of many thousand files takes longer than all the rest.
+  const familiarPaths = new Set([...open, ...recent].map(({ relativePath }) => relativePath));
+  function boost(file: QuickOpenEntry) {
+    if (!familiarPaths.has(file.relativePath)) return 0;
+    const key = fileKey(file);
+    return openKeys.has(key) ? 2 : recentKeys.has(key) ? 1 : 0;
+  }
   return files
-    .map((file) => ({ file, score: scoreProjectFile(file.relativePath, needle) }))
+    .map((file) => ({
+      ...{ file, boost: boost(file) },
+      score: scoreProjectFile(file.relativePath, needle),
+    }))
     .filter(({ score }) => score > 0)
-    .map((hit) => ({ ...hit, boost: boost(keyOf(hit.file)) }))
     .sort(
       (one, other) =>
         other.boost - one.boost ||
@@ -116,17 +124,13 @@ export function rankProjectFiles(
 }
 
 function familiarFirst(files: readonly QuickOpenEntry[], familiar: readonly ProjectFileRef[]) {
-  const keys = new Set(familiar.map(keyOf));
+  const keys = new Set(familiar.map(fileKey));
   const found = new Map(
-    files.filter((file) => keys.has(keyOf(file))).map((file) => [keyOf(file), file]),
+    files.filter((file) => keys.has(fileKey(file))).map((file) => [fileKey(file), file]),
   );
   const first = [...keys].flatMap((key) => found.get(key) ?? []);
   const others = files.slice(0, QUICK_OPEN_LIMIT + first.length).filter((f) => !first.includes(f));
   return [...first, ...others].slice(0, QUICK_OPEN_LIMIT);
-}
-
-function keyOf({ rootId, relativePath }: ProjectFileRef) {
-  return `${rootId}\0${relativePath}`;
 }
 
 /** 0 for no match. Letter case never matters. */

@@ -1,7 +1,7 @@
 import { type Diagnostic, setDiagnostics } from "@codemirror/lint";
 import type { EditorState, StateEffect, Text } from "@codemirror/state";
 import type { LspDiagnostic } from "../../common/language-diagnostics";
-import type { ProjectFileRef } from "../../common/projects";
+import { fileKey, type ProjectFileRef } from "../../common/projects";
 
 const SEVERITIES: Partial<Record<number, Diagnostic["severity"]>> = {
   ...{ 1: "error", 2: "warning", 4: "hint" },
@@ -29,16 +29,15 @@ function offsetWithin(doc: Text, line: number, character: number): number {
 /** What language servers said about files, also about those that no tab shows yet. */
 export function createLintMarks() {
   const files = new Map<string, readonly LspDiagnostic[]>();
-  const keyOf = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}\0${relativePath}`;
 
   return {
     keep(file: ProjectFileRef, items: readonly LspDiagnostic[]): void {
-      if (items.length > 0) files.set(keyOf(file), items);
-      else files.delete(keyOf(file));
+      if (items.length > 0) files.set(fileKey(file), items);
+      else files.delete(fileKey(file));
     },
     /** Puts the marks of a file in place of those that a state has. */
     effects(state: EditorState, file: ProjectFileRef): readonly StateEffect<unknown>[] {
-      const marks = lintMarks(state.doc, files.get(keyOf(file)) ?? []);
+      const marks = lintMarks(state.doc, files.get(fileKey(file)) ?? []);
       return [setDiagnostics(state, marks).effects ?? []].flat();
     },
   };

@@ -1,6 +1,6 @@
 import type { AgentStatus } from "../../common/agent-status";
 import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
-import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
+import { fileKey, type ProjectFileRef, type ProjectSummary } from "../../common/projects";
 import type { Panels } from "./panels";
 
 const GIT_DELAY_MS = 180;
@@ -8,8 +8,6 @@ const EDIT_DELAY_MS = 200;
 
 export type Workspace = ReturnType<typeof createWorkspace>;
 type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
-
-const documentKey = ({ rootId, relativePath }: ProjectFileRef) => `${rootId}/${relativePath}`;
 
 /** Keeps every panel in step with the focused project, the projects, and the open document. */
 export function createWorkspace(panels: Panels) {
@@ -97,7 +95,7 @@ export function createWorkspace(panels: Panels) {
     },
     /** Only the newest text of each document is told. */
     noteEdit(edit: DocumentEdit) {
-      const document = documentKey(edit);
+      const document = fileKey(edit);
       clearTimeout(pendingEdits.get(document)?.timer);
       const timer = setTimeout(() => void tellEdit(document), EDIT_DELAY_MS);
       pendingEdits.set(document, { edit, timer });
@@ -106,7 +104,7 @@ export function createWorkspace(panels: Panels) {
       outlineTimer = setTimeout(refreshOutline, EDIT_DELAY_MS);
     },
     /** For whoever asks about the document's text: what is pending is told now. */
-    tellPendingEdit: (document: ProjectFileRef) => tellEdit(documentKey(document)),
+    tellPendingEdit: (document: ProjectFileRef) => tellEdit(fileKey(document)),
     async refresh() {
       panels.git?.refresh();
       await panels.files?.refreshTree();
