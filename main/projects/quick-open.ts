@@ -108,10 +108,10 @@ export function rankProjectFiles(
     return openKeys.has(key) ? 2 : recentKeys.has(key) ? 1 : 0;
   }
   return files
-    .map((file) => ({
-      ...{ file, boost: boost(file) },
-      score: scoreProjectFile(file.relativePath, needle),
-    }))
+    .map((file) => {
+      const score = scoreProjectFile(file.relativePath, needle);
+      return { file, score, boost: boost(file) };
+    })
     .filter(({ score }) => score > 0)
     .sort(
       (one, other) =>
