@@ -70,6 +70,8 @@ test("offers what can be done in each state, and keeps a path that is being type
 
   await change(slot("active", {}));
   await expect.poll(buttons).toEqual(["Browse", "Save override", "Restart", "Stop"]);
+  // Whoever presses the key again does not stop what was just started.
+  await expect.poll(() => page.locator(":focus").textContent()).toBe("Restart");
   await page.fill("[data-slot] input", "/opt/other");
   await change(slot("error", { detail: "Language server exited" }));
   await page.waitForTimeout(200);

@@ -42,27 +42,25 @@ export function mountLanguageServices(
   function paint(snapshot: LanguageServicesSnapshot) {
     acquisition.textContent = `Acquisition: ${snapshot.acquisition}`;
     const focused = document.activeElement;
-    const isInCards = focused instanceof HTMLElement && groups.contains(focused);
+    const slot = focused?.closest<HTMLElement>("[data-slot]")?.dataset.slot;
     // A path that is being typed must not be lost.
-    if (isInCards && focused instanceof HTMLInputElement && isTyped(focused)) return;
-    const name = isInCards ? focused.ariaLabel : null;
+    if (slot && focused instanceof HTMLInputElement && isTyped(focused)) return;
+    const place = controlsOf(slot).indexOf(focused as HTMLElement);
     groups.replaceChildren(
       ...GROUPS.flatMap(([group, heading]) => [
         el("h3", { className: "settings-group" }, heading),
-        ...snapshot.slots.filter((slot) => slot.group === group).map(languageCard),
+        ...snapshot.slots.filter((each) => each.group === group).map(languageCard),
       ]),
     );
-    if (name !== null) focusAgain(name);
+    if (place < 0) return;
+    // A button that was pressed is often gone afterwards: the one in its place has the keyboard.
+    const controls = controlsOf(slot);
+    (controls[place] ?? controls.at(-1))?.focus();
   }
 
-  /** A button that was pressed is often gone afterwards: the next one in its card takes its place. */
-  function focusAgain(name: string) {
-    const controls = [...groups.querySelectorAll<HTMLElement>("input, button")];
-    const label = name.slice(0, name.lastIndexOf(" "));
-    const same = controls.find(({ ariaLabel }) => ariaLabel === name);
-    const next = controls.findLast(({ ariaLabel }) => ariaLabel?.startsWith(`${label} `));
-    (same ?? next)?.focus();
-  }
+  const controlsOf = (slot?: string) => [
+    ...groups.querySelectorAll<HTMLElement>(`[data-slot="${slot}"] :is(input, button)`),
+  ];
 
   const refresh = () =>
     latest(languageServices.status({ projectId: projectId() }), paint).catch(() => undefined);
