@@ -57,10 +57,10 @@ beforeEach(async () => {
   for (const { id } of await main.ask("vantor:mcp:list")) {
     await main.ask("vantor:mcp:delete", { id });
   }
+  await refresh();
   await page.evaluate(() => {
     for (const each of document.querySelectorAll("details")) each.open = true;
   });
-  await refresh();
 });
 
 /** The user agrees in the browser. */

@@ -4,8 +4,9 @@ import { mcpErrorNotice } from "./failure-notices";
 export type CardActions = ReturnType<typeof createCardActions>;
 
 /**
- * What runs on one card: one action at a time, and what is asked for meanwhile is dropped. Only a
- * sign-in gives way to the next one, since it waits for the user's browser for minutes.
+ * What runs on one card: one action at a time, and what is asked for meanwhile is dropped. So an
+ * action says that it is done as the last thing. Only a sign-in gives way to the next one, since it
+ * waits for the user's browser for minutes.
  */
 export function createCardActions(
   feedback: CardFeedback,

@@ -204,12 +204,12 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   function saveChanges() {
     return actions.run(async () => {
       const { invalidated } = await saveDraft();
+      await reload();
       feedback.success(
         invalidated
           ? "Saved. Reconnect to apply the changed permissions."
           : "Saved. Changes apply from the next message.",
       );
-      await reload();
     });
   }
 
@@ -233,8 +233,8 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
       if (!saved) return;
       feedback.progress("Checking MCP readiness…");
       await mcp.check({ id: saved.id });
-      feedback.success("Readiness check completed.");
       await reload();
+      feedback.success("Readiness check completed.");
     });
   }
 
@@ -243,8 +243,8 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
       if (!saved) return;
       await mcp.delete({ id: saved.id });
       fields.reset();
-      feedback.success("Connection removed.");
       await reload();
+      feedback.success("Connection removed.");
     });
   }
 

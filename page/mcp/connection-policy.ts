@@ -78,8 +78,8 @@ export function createConnectionPolicyBlock(
         );
         return;
       }
-      feedback.success("Connection policy saved.");
       await reload();
+      feedback.success("Connection policy saved.");
     });
 
   return {
