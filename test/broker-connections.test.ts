@@ -1,20 +1,14 @@
-import type { Locator } from "playwright-core";
-import { afterEach, expect, test } from "vitest";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
 import type {
   ConnectionRecord,
   DatabaseConnectionRecord,
   SshConnectionRecord,
 } from "../common/connections";
 import type { SecretSummary } from "../common/security-summary";
-import { openStage, type Stage } from "./stage";
+import { BANK, GONE, openSecurityStage, SHOP } from "./security-stage";
 
-const SHOP = "00000000-0000-4000-8000-000000000001";
-const BANK = "00000000-0000-4000-8000-000000000002";
-const GONE = "00000000-0000-4000-8000-000000000003";
 const KEY = "AAAAC3NzaC1lZDI1NTE5AAAAIGFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFh";
-
-let stage: Stage | undefined;
-afterEach(() => stage?.close());
 
 const web: SshConnectionRecord = {
   ...{ id: "web", kind: "ssh", alias: "web", host: "web.test", port: 22, enabled: true },
@@ -49,57 +43,31 @@ async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
     ...[secret("key", null, true), secret("hidden", null, true), secret("hidden", SHOP)],
     ...[secret("other", BANK, true), secret("user"), secret("password")],
   ];
-  stage = await openStage({
-    script: `
-      import { mountSecurity } from "./security/security-page";
-      import { installConfirm } from "./shell/dialogs";
-      import { requireElement } from "./shell/page-regions";
-      const section = requireElement("#settings-security");
-      const dialog = requireElement("dialog#vantor-confirm");
-      document.body.replaceChildren(section, dialog);
-      document.body.style.overflow = "auto";
-      section.hidden = false;
-      installConfirm({
-        dialog,
-        message: requireElement("#vantor-confirm-message"),
-        cancel: requireElement("button#vantor-confirm-cancel"),
-        accept: requireElement("button#vantor-confirm-accept"),
-      });
-      const page = mountSecurity(section, { refreshVault: async () => {}, onPolicyChanged() {} });
-      page.refreshProjects([
-        { id: "${SHOP}", name: "Shop", visible: true },
-        { id: "${BANK}", name: "Bank", visible: true },
-        { id: "${GONE}", name: "Hidden", visible: false },
-      ]);
-    `,
-    answers: {
-      "vantor:security:summary": () => ({
-        ...{ keyring: "Unlocked", keyringState: "unlocked", keyPairs: 0, ssh: 0, database: 0 },
-        ...{ connections: main.connections, secrets, paths: [], mcp: [] },
-      }),
-      "vantor:terminal:profiles": () => ({
-        defaultProfileId: "zsh",
-        profiles: [
-          { id: "bash", name: "Bash", enabled: true, agentPolicy: "ask" },
-          { id: "zsh", name: "Z shell", enabled: true, agentPolicy: "allow" },
-          { id: "fish", name: "Fish", enabled: true, agentPolicy: "block" },
-        ],
-      }),
-      "vantor:connections:fetch-host-key": () => main.hostKey,
-      "vantor:connections:save": () => {
-        if (main.refusal) throw new Error(main.refusal);
-        return main.connections;
-      },
-      "vantor:connections:delete": () => {
-        main.connections = [];
-        return [];
-      },
+  const { page, payloads } = await openSecurityStage({
+    "vantor:keyring:status": () => ({ state: "unlocked" }),
+    "vantor:keyring:list": () => [],
+    "vantor:security:summary": () => ({
+      ...{ keyring: "Unlocked", keyringState: "unlocked", keyPairs: 0, ssh: 0, database: 0 },
+      ...{ connections: main.connections, secrets, paths: [], mcp: [] },
+    }),
+    "vantor:terminal:profiles": () => ({
+      defaultProfileId: "zsh",
+      profiles: [
+        { id: "bash", name: "Bash", enabled: true, agentPolicy: "ask" },
+        { id: "zsh", name: "Z shell", enabled: true, agentPolicy: "allow" },
+        { id: "fish", name: "Fish", enabled: true, agentPolicy: "block" },
+      ],
+    }),
+    "vantor:connections:fetch-host-key": () => main.hostKey,
+    "vantor:connections:save": () => {
+      if (main.refusal) throw new Error(main.refusal);
+      return main.connections;
+    },
+    "vantor:connections:delete": () => {
+      main.connections = [];
+      return [];
     },
   });
-  const { page, sent } = stage;
-  page.setDefaultTimeout(20_000);
-  const payloads = (channel: string) =>
-    sent.filter((request) => request.channel === channel).map(({ payload }) => payload);
   const dialog = page.getByRole("dialog");
   const field = (name: string) => dialog.getByRole("textbox", { name, exact: true });
   const choice = (name: string) => dialog.getByRole("combobox", { name, exact: true });
@@ -111,8 +79,7 @@ async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
 const hasKeyboard = (button: Locator) =>
   expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
 
-const optionsOf = (select: ReturnType<Stage["page"]["locator"]>) =>
-  select.locator("option").allInnerTexts();
+const optionsOf = (select: ReturnType<Page["locator"]>) => select.locator("option").allInnerTexts();
 
 test("adds a server once every field is right, and pins the key that it presents", async () => {
   const { page, main, payloads, dialog, field, choice, save } = await openConnections([]);
