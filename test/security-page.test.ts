@@ -1,14 +1,8 @@
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { KeyringEntry, KeyringState } from "../common/keyring";
 import type { PolicyDecision } from "../common/settings";
 import { effectivePolicy } from "../main/security/policy-table";
-import { openStage, type Stage } from "./stage";
-
-const SHOP = "00000000-0000-4000-8000-000000000001";
-const BANK = "00000000-0000-4000-8000-000000000002";
-
-let stage: Stage | undefined;
-afterEach(() => stage?.close());
+import { BANK, openSecurityStage } from "./security-stage";
 
 const secret = (name: string, projectId: string | null = null): KeyringEntry => ({
   ...{ name, scope: projectId ? "project" : "global", projectId, description: "" },
@@ -32,80 +26,56 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
     safeguard: main.safeguard,
   });
   const secrets = () => main.entries.map((entry) => ({ ...entry, sshKey: entry.name === "key" }));
-  stage = await openStage({
-    script: `
-      import { mountSecurityPanels } from "./security/security-panels";
-      import { installConfirm } from "./shell/dialogs";
-      import { requireElement } from "./shell/page-regions";
-      const section = requireElement("#settings-security");
-      const dialog = requireElement("dialog#vantor-confirm");
-      document.body.replaceChildren(section, dialog);
-      document.body.style.overflow = "auto";
-      section.hidden = false;
-      installConfirm({
-        dialog,
-        message: requireElement("#vantor-confirm-message"),
-        cancel: requireElement("button#vantor-confirm-cancel"),
-        accept: requireElement("button#vantor-confirm-accept"),
-      });
-      const panels = mountSecurityPanels({ onKeyringStatus() {}, onPolicyChanged() {} });
-      panels.refreshProjects([{ id: "${SHOP}", name: "Shop" }, { id: "${BANK}", name: "Bank" }]);
-    `,
-    answers: {
-      "vantor:keyring:status": status,
-      "vantor:keyring:list": () => main.entries,
-      "vantor:keyring:dependents": () =>
-        main.users.map((alias) => ({ alias, kind: "ssh", use: "SSH private key" })),
-      "vantor:keyring:create": () => {
-        main.state = "unlocked";
-        return status();
-      },
-      "vantor:keyring:unlock": () => {
-        throw new Error("Vault could not be opened");
-      },
-      "vantor:keyring:put": (payload) => {
-        const { name } = payload as KeyringEntry;
-        main.entries = [...main.entries, secret(name)];
-        return status();
-      },
-      "vantor:keyring:delete": () => {
-        main.entries = [];
-        return status();
-      },
-      "vantor:keyring:attach-ssh-key": () => ({
-        ...{ ok: true, attachmentId: "attached", fileName: "web.pem", keyType: "ssh-rsa" },
-      }),
-      "vantor:keyring:save-attached": () => ({ ok: true, message: "Created SSH private key web." }),
-      "vantor:settings:get": () => ({ keyringIdleLockMinutes: 30 }),
-      "vantor:security:summary": () => ({
-        ...{ keyring: "", keyringState: main.state, keyPairs: main.entries.length },
-        ...{ ssh: 0, database: 0, connections: [], secrets: secrets(), paths: [], mcp: [] },
-      }),
-      "vantor:security:policy": policy,
-      "vantor:security:set-preference": () => {
-        if (main.failure) throw new Error(main.failure);
-        const message = "That preference cannot widen the policy.";
-        return { ok: false, message, policy: policy() };
-      },
-      "vantor:security:safeguard-patterns": (payload) => {
-        const { patterns } = payload as { patterns: string };
-        const ok = patterns.length <= 512;
-        if (ok) main.safeguard.patterns = [...new Set(patterns.split("\n"))];
-        const message = ok ? "Protected patterns saved." : "Protected patterns are too long.";
-        return { ok, message, policy: policy() };
-      },
-      "vantor:security:safeguard-test": () => main.selfTest,
-      "vantor:security:safeguard-set": (payload) => {
-        Object.assign(main.safeguard, payload);
-        return { ok: true, message: "Secret Safeguard disabled.", policy: policy() };
-      },
+  const { page, payloads, push } = await openSecurityStage({
+    "vantor:keyring:status": status,
+    "vantor:keyring:list": () => main.entries,
+    "vantor:keyring:dependents": () =>
+      main.users.map((alias) => ({ alias, kind: "ssh", use: "SSH private key" })),
+    "vantor:keyring:create": () => {
+      main.state = "unlocked";
+      return status();
+    },
+    "vantor:keyring:unlock": () => {
+      throw new Error("Vault could not be opened");
+    },
+    "vantor:keyring:put": (payload) => {
+      const { name } = payload as KeyringEntry;
+      main.entries = [...main.entries, secret(name)];
+      return status();
+    },
+    "vantor:keyring:delete": () => {
+      main.entries = [];
+      return status();
+    },
+    "vantor:keyring:attach-ssh-key": () => ({
+      ...{ ok: true, attachmentId: "attached", fileName: "web.pem", keyType: "ssh-rsa" },
+    }),
+    "vantor:keyring:save-attached": () => ({ ok: true, message: "Created SSH private key web." }),
+    "vantor:settings:get": () => ({ keyringIdleLockMinutes: 30 }),
+    "vantor:security:summary": () => ({
+      ...{ keyring: "", keyringState: main.state, keyPairs: main.entries.length },
+      ...{ ssh: 0, database: 0, connections: [], secrets: secrets(), paths: [], mcp: [] },
+    }),
+    "vantor:security:policy": policy,
+    "vantor:security:set-preference": () => {
+      if (main.failure) throw new Error(main.failure);
+      const message = "That preference cannot widen the policy.";
+      return { ok: false, message, policy: policy() };
+    },
+    "vantor:security:safeguard-patterns": (payload) => {
+      const { patterns } = payload as { patterns: string };
+      const ok = patterns.length <= 512;
+      if (ok) main.safeguard.patterns = [...new Set(patterns.split("\n"))];
+      const message = ok ? "Protected patterns saved." : "Protected patterns are too long.";
+      return { ok, message, policy: policy() };
+    },
+    "vantor:security:safeguard-test": () => main.selfTest,
+    "vantor:security:safeguard-set": (payload) => {
+      Object.assign(main.safeguard, payload);
+      return { ok: true, message: "Secret Safeguard disabled.", policy: policy() };
     },
   });
-  const { page, sent } = stage;
-  page.setDefaultTimeout(10_000);
-  const payloads = (channel: string) =>
-    sent.filter((request) => request.channel === channel).map(({ payload }) => payload);
-  return { page, main, payloads };
+  return { page, main, payloads, push };
 }
 
 test("creates a keyring only with the same passphrase twice", async () => {
@@ -281,7 +251,7 @@ test("protected patterns stay as typed until they are saved", async () => {
 });
 
 test("a passphrase that was typed is gone when the keyring was unlocked elsewhere", async () => {
-  const { page, main } = await openSecurity("locked");
+  const { page, main, push } = await openSecurity("locked");
   const passphrase = page.locator("[data-part=passphrase]");
   await passphrase.fill("right");
   for (const [state, text] of [
@@ -289,17 +259,17 @@ test("a passphrase that was typed is gone when the keyring was unlocked elsewher
     ["locked", "Enter the passphrase for this keyring."],
   ] as const) {
     main.state = state;
-    await stage?.push("vantor:keyring:state", { state });
+    await push("vantor:keyring:state", { state });
     await page.getByText(text).waitFor();
   }
   await expect.poll(() => passphrase.inputValue()).toBe("");
 });
 
 test("a lock from outside takes the secrets off the page, and typing counts as activity", async () => {
-  const { page, main, payloads } = await openSecurity("unlocked", [secret("key")]);
+  const { page, main, payloads, push } = await openSecurity("unlocked", [secret("key")]);
   await page.getByText("key · SSH private key").waitFor();
   main.state = "locked";
-  await stage?.push("vantor:keyring:state", { state: "locked" });
+  await push("vantor:keyring:state", { state: "locked" });
   await page.getByText("Unlock the keyring to view and manage Key Pairs.").waitFor();
   await page.getByText("Enter the passphrase for this keyring.").waitFor();
   await expect.poll(() => page.content()).not.toContain("SSH private key");
