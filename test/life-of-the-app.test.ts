@@ -129,6 +129,9 @@ test.each([
     expect(await ended).toBe(0);
     await expect.poll(() => processesOf(app.home)).toEqual([]);
     await app.browser.close();
+    // Nor does what was in the window's memory stay on the disk.
+    const files = readdirSync(app.home, { recursive: true, encoding: "utf8" });
+    expect(files.filter((path) => path.endsWith(".dmp"))).toEqual([]);
   },
 );
 
