@@ -36,7 +36,7 @@ export interface GitHooks {
   /** The focused project. */
   projectId(): string | null;
   onBack(): void;
-  openFile(rootId: string, relativePath: string, name: string, line: number): unknown;
+  openFile(rootId: string, relativePath: string, line: number): unknown;
   showDiff(name: string, text: string): void;
   onStatus(
     projectId: string,

@@ -12,24 +12,22 @@ const FAILED = {
   diff: "This diff is unavailable.",
   commit: "Git commit failed.",
 } as const;
+const FAILURES = new Set(["Git failed", "Git status could not be read", "Tool failed"]);
+const TEXTS = new Map([
+  ["Cancelled", ""],
+  ["Git is unavailable", "Git is unavailable"],
+  ["Not a repository", NO_REPOSITORY],
+  ["Repository is outside the project", NO_REPOSITORY],
+  ["Diff is too large", "This diff is too large to show."],
+  ["Unknown project", NOT_AVAILABLE],
+  ["Rejected path", NOT_AVAILABLE],
+  ["Rejected git request", NOT_AVAILABLE],
+]);
 
 /** What the user reads of a request that failed: nothing when it was cancelled. */
 export function gitProductMessage(failure: unknown, kind: GitRequestKind): string {
   const message = userText(failure);
-  const texts: Record<string, string> = {
-    Cancelled: "",
-    "Git is unavailable": "Git is unavailable",
-    "Not a repository": NO_REPOSITORY,
-    "Repository is outside the project": NO_REPOSITORY,
-    "Diff is too large": "This diff is too large to show.",
-    "Git failed": FAILED[kind],
-    "Git status could not be read": FAILED[kind],
-    "Tool failed": FAILED[kind],
-    "Unknown project": NOT_AVAILABLE,
-    "Rejected path": NOT_AVAILABLE,
-    "Rejected git request": NOT_AVAILABLE,
-  };
-  return Object.hasOwn(texts, message) ? (texts[message] ?? "") : safeProductMessage(message);
+  return FAILURES.has(message) ? FAILED[kind] : (TEXTS.get(message) ?? safeProductMessage(message));
 }
 
 interface GitSections {

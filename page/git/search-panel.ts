@@ -31,7 +31,7 @@ interface SearchHooks {
   /** The focused project. */
   projectId(): string | null;
   onBack(): void;
-  openFile(rootId: string, relativePath: string, name: string, line: number): unknown;
+  openFile(rootId: string, relativePath: string, line: number): unknown;
 }
 
 interface SearchState {
@@ -157,7 +157,7 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
     }
     update({ error: "", heldFor: new Set([...state.heldFor, projectId]) });
     try {
-      await hooks.openFile(projectId, path, path.slice(path.lastIndexOf("/") + 1), line);
+      await hooks.openFile(projectId, path, line);
     } catch (failure) {
       update({ error: searchProductMessage(failure) });
     }

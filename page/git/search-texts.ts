@@ -3,6 +3,14 @@ import { userText } from "../shell/user-text";
 
 const SNIPPET_LENGTH = 140;
 
+const FAILURES = new Map([
+  ["Cancelled", ""],
+  ["Search failed", "Search could not finish."],
+  ["Tool failed", "Search could not finish."],
+  ["Rejected search request", "This search could not be run."],
+  ["Unknown project", "This folder is not available."],
+]);
+
 export function searchIdleText(hasProject: boolean): string {
   return hasProject ? "Enter text to search." : "";
 }
@@ -21,14 +29,7 @@ export function displaySnippet(text: string): string {
 /** What the user reads of a search that failed: nothing when it was cancelled. */
 export function searchProductMessage(failure: unknown): string {
   const message = userText(failure);
-  const texts: Record<string, string> = {
-    Cancelled: "",
-    "Search failed": "Search could not finish.",
-    "Tool failed": "Search could not finish.",
-    "Rejected search request": "This search could not be run.",
-    "Unknown project": "This folder is not available.",
-  };
-  return Object.hasOwn(texts, message) ? (texts[message] ?? "") : safeProductMessage(message);
+  return FAILURES.get(message) ?? safeProductMessage(message);
 }
 
 /** The files of a folder, or beside a file. Empty for the whole project. */

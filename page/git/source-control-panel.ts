@@ -172,7 +172,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
 
   function openConflict({ path }: GitStatusEntry) {
     const id = projectId();
-    if (id !== null) hooks.openFile(id, path, path.slice(path.lastIndexOf("/") + 1), 1);
+    if (id !== null) hooks.openFile(id, path, 1);
   }
 
   function paint() {

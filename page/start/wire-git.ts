@@ -1,3 +1,4 @@
+import { fileNameOf } from "../editor/document-session";
 import { mountSearch } from "../git/search-panel";
 import { mountSourceControl } from "../git/source-control-panel";
 import { elements } from "../shell/elements";
@@ -9,8 +10,9 @@ export function wireGit(panels: Panels, workspace: Workspace): void {
   const hooks = {
     projectId: workspace.focusedProjectId,
     onBack: () => panels.shell?.dispatchCorvendexCommand("toggleFiles"),
-    async openFile(rootId: string, relativePath: string, name: string, line: number) {
+    async openFile(rootId: string, relativePath: string, line: number) {
       panels.shell?.showEditor();
+      const name = fileNameOf(relativePath);
       const isShown = await panels.editor?.openGrantedFile(rootId, relativePath, name);
       if (isShown) panels.editor?.revealPosition(line - 1, 0);
     },

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../editor/document-session";
 import { mountOutline } from "../intel/outline-view";
 import { mountProblems } from "../intel/problems-list";
 import { mountTasks } from "../intel/tasks-panel";
@@ -26,7 +27,7 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
       ...projects,
       async openDiagnostic(projectId, relativePath, line, character) {
         panels.shell?.showEditor();
-        const name = relativePath.slice(relativePath.lastIndexOf("/") + 1);
+        const name = fileNameOf(relativePath);
         const isShown = await panels.editor?.openGrantedFile(projectId, relativePath, name);
         if (isShown && line !== null) panels.editor?.revealPosition(line, character ?? 0);
       },
