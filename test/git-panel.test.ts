@@ -38,6 +38,13 @@ test("a change is seen, looked at, staged and committed", async () => {
 
   await page.hover("#git-files >> text=src/app.ts");
   await page.click('[aria-label="Stage src/app.ts"]');
+  await page.waitForSelector("#git-approval-accept");
+  await page.keyboard.press("Escape");
+  // The keyboard is where it was: the question can be asked again.
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.ariaLabel))
+    .toBe("Stage src/app.ts");
+  await page.keyboard.press("Enter");
   await page.click("#git-approval-accept");
   await expect.poll(() => texts(page, "#git-staged")).toEqual(["src/app.ts"]);
   expect(project.staged()).toEqual(["src/app.ts"]);

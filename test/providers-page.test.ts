@@ -67,6 +67,9 @@ test("takes an API key by the keyboard, tells what is wrong with it, and keeps n
   await page.waitForSelector("#openai-api-key-dialog", { state: "hidden" });
   expect(asked("vantor:claude-api:connect")).toEqual([{ key: "wrong" }, { key: "right" }]);
   await expect.poll(() => page.isEnabled("#provider-claude-api-disconnect")).toBe(true);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.id))
+    .toBe("provider-claude-api-toggle");
 });
 
 test("a model that is switched off is no longer the chosen one", async () => {

@@ -94,6 +94,7 @@ test("creates a keyring only with the same passphrase twice", async () => {
   await page.getByText("The keyring is unlocked.").waitFor();
   await page.getByText("No global Key Pairs yet. Use Add key pair to create one.").waitFor();
   expect(payloads("vantor:keyring:create")).toEqual([{ passphrase: "one" }]);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Lock");
   await expect.poll(() => passphrase.inputValue()).toBe("");
 });
 

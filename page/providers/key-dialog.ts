@@ -53,6 +53,8 @@ export function mountKeyDialog(onProviderReady: () => void) {
   cancel.addEventListener("click", () => dialog.close());
   dialog.addEventListener("close", () => {
     input.value = "";
+    // The button that opened the dialog is disabled once the provider is connected.
+    target?.card.keepFocus();
     target = undefined;
   });
 

@@ -73,6 +73,7 @@ export function createProviderCard<View extends ProviderView>(
     paint,
     showDetail,
     showFailure,
+    keepFocus,
 
     /** The button asks for a new view. What it can do afterwards, the view decides. */
     onPress(suffix: string, request: () => Promise<unknown>) {

@@ -104,6 +104,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
 
   async function refresh() {
     if (isActing) return;
+    const hasKeyboard = document.activeElement === refreshButton;
     refreshButton.disabled = true;
     const views = Promise.all(cards.map(({ read }) => read()));
     try {
@@ -116,6 +117,8 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
       status.textContent = STATUS_UNREADABLE;
     }
     refreshButton.disabled = false;
+    // A disabled button loses the keyboard.
+    if (hasKeyboard && document.activeElement === document.body) refreshButton.focus();
   }
 
   async function applyDefault(defaultProvider: ProviderId) {
@@ -129,11 +132,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
   }
 
   refreshButton.disabled = false;
-  refreshButton.addEventListener("click", async () => {
-    await refresh();
-    // A disabled button loses the keyboard.
-    if (document.activeElement === document.body) refreshButton.focus();
-  });
+  refreshButton.addEventListener("click", refresh);
 
   return {
     refresh,

@@ -1,6 +1,7 @@
 import type { KeyringState } from "../../common/keyring";
 import type { IdleLockMinutes } from "../../common/settings";
 import { settingsError } from "../shell/error-texts";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { keyringErrorNotice } from "../shell/keyring-notice";
 import { namedParts } from "../shell/named-parts";
 import { type InlineNoticeSpec, setInlineNotice } from "../shell/notices";
@@ -55,6 +56,7 @@ export function mountKeyringCard(
   const passphrase = parts.passphrase as HTMLInputElement;
   const confirm = parts.confirm as HTMLInputElement;
   const idleMinutes = parts.idleMinutes as HTMLSelectElement;
+  const keepFocus = createFocusKeeper([parts.keyringForm], action);
   let state: KeyringState | undefined;
 
   function showNotice(spec?: InlineNoticeSpec) {
@@ -72,6 +74,7 @@ export function mountKeyringCard(
     parts.confirmRow.hidden = look !== CREATE;
     // It may have been unlocked elsewhere: nobody is to find a passphrase here after the next lock.
     if (next === "unlocked") clearPassphrase();
+    keepFocus();
     if (next === "error") showNotice(KEYRING_UNREADABLE_NOTICE);
   }
 

@@ -1,27 +1,27 @@
 /**
  * A control that is taken away or disabled takes the keyboard with it. `keepFocus` gives the focus
  * back to the control once it can have it again, or else to the message box; to be called after
- * every drawing. Who has clicked elsewhere since then keeps that.
+ * every drawing. Who has clicked elsewhere since then keeps that; a dialog only borrows the focus.
  */
 export function createFocusKeeper(regions: readonly HTMLElement[], prompt: HTMLElement) {
   let last: HTMLElement | undefined;
-  document.addEventListener(
-    "pointerdown",
-    () => {
-      last = undefined;
-    },
-    true,
-  );
-  document.addEventListener("focusin", ({ target }) => {
-    const control = target as HTMLElement;
-    last = regions.some((region) => region.contains(control)) ? control : undefined;
-  });
+  const isOurs = (control: Element) => regions.some((region) => region.contains(control));
+
+  function follow(event: Event) {
+    const control = event.target as HTMLElement;
+    if (!isOurs(control) && control.closest("dialog")) return;
+    last = event.type === "focusin" && isOurs(control) ? control : undefined;
+  }
+  document.addEventListener("pointerdown", follow, true);
+  document.addEventListener("focusin", follow);
 
   return function keepFocus(): void {
     const { activeElement, body } = document;
-    if (!last || last === prompt || (activeElement !== body && activeElement !== last)) return;
+    // What has just been hidden has the focus until the next frame.
+    const isFree = activeElement === body || !activeElement?.checkVisibility();
+    if (!last || (!isFree && activeElement !== last)) return;
     const isThere = last.checkVisibility() && !last.matches(":disabled");
     if (!isThere) prompt.focus();
-    else if (activeElement === body) last.focus();
+    else if (isFree) last.focus();
   };
 }
