@@ -128,8 +128,19 @@ test("adds a server once every field is right, and pins the key that it presents
   await problem("Select an SSH private key from Keyring.");
   await choice("Private key reference").selectOption("key");
   main.refusal = "alias is already used in this project";
+  await page.setViewportSize({ width: 960, height: 500 });
+  await field("Alias").focus();
   await dialog.getByRole("button", { name: "Save connection" }).press("Enter");
   await problem(main.refusal);
+  // Neither beyond the edge of the form nor behind its buttons.
+  await expect
+    .poll(() =>
+      dialog.getByText(main.refusal).evaluate((line) => {
+        const { x, y, height } = line.getBoundingClientRect();
+        return document.elementFromPoint(x + 1, y + height / 2) === line;
+      }),
+    )
+    .toBe(true);
   await hasKeyboard(dialog.getByRole("button", { name: "Save connection" }));
   main.refusal = "";
   await save();

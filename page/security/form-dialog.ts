@@ -49,6 +49,7 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
     wrong?.setAttribute("aria-invalid", "true");
     wrong?.focus();
     error.textContent = typeof problem === "string" ? problem : problem.text;
+    error.scrollIntoView({ block: "nearest" });
   }
 
   const form = el(
