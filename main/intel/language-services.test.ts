@@ -153,6 +153,8 @@ test("only the newest completion of a document is answered, and none for an olde
   await expect.poll(() => app.phase("css")).toBe("active");
   const position = { ...document, line: 0, character: 8 };
   const completeTwice = async () => {
+    // The server answers whatever it was asked before, wanted or not.
+    await expect.poll(() => app.languageFeatures.hover(position)).not.toBeNull();
     const answers = [1, 2].map(() => app.languageFeatures.complete(position));
     return (await Promise.all(answers)).map((answer) => answer?.items.map(({ label }) => label));
   };

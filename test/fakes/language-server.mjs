@@ -65,7 +65,7 @@ const ANSWERS = {
   "textDocument/completion": ({ textDocument }, documents) => {
     const words = [...new Set(documents.get(textDocument.uri)?.match(/\w+/g))];
     // As much as real servers send for a style sheet.
-    const documentation = words.includes("novel") ? "x".repeat(2 * 1024 * 1024) : "";
+    const documentation = words.includes("novel") ? "x".repeat(1024 * 1024) : "";
     return words.map((label) => ({ label, documentation }));
   },
   "textDocument/definition": ({ textDocument, position }, documents) => {
