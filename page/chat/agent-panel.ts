@@ -172,6 +172,12 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     redraw();
   }
 
+  async function newChat() {
+    hooks.revealComposer();
+    await chats.createNew();
+    composer.focus();
+  }
+
   function onIdle({ id }: ChatState) {
     approvals.endTurn(id);
   }
@@ -193,11 +199,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
 
   parts.safeguard.cancel.addEventListener("click", heldTurns.drop);
   parts.safeguard.proceed.addEventListener("click", submission.continueHeld);
-  parts.newChat.addEventListener("click", async () => {
-    hooks.revealComposer();
-    await chats.createNew();
-    composer.focus();
-  });
+  parts.newChat.addEventListener("click", newChat);
 
   window.addEventListener("focus", () => void chats.resume());
 
@@ -231,6 +233,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   redraw();
 
   return {
+    newChat,
     setFocusedProject(projectId: string | null) {
       parts.focus.textContent = projectId ?? "";
       void workspace.refresh();

@@ -21,7 +21,7 @@ export interface JobsInput {
 }
 
 /** The focused project's jobs. One card at most is open and tells all that is known of its job. */
-export function mountJobs(input: JobsInput): void {
+export function mountJobs(input: JobsInput) {
   const { column, chat, jobs, empty, list, filePaths, onOpenMemory } = input;
   const state = { rows: [] as Job[], selectedId: "", view: "chat", copyNote: "" };
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -142,6 +142,8 @@ export function mountJobs(input: JobsInput): void {
   // Without an answer the list stays empty until the first change.
   vantor.agent.jobs().then(show, () => undefined);
   update();
+
+  return { showChat: () => choose("chat") };
 }
 
 /** "Status: running" and "Queries  3" have their values below each other. */

@@ -43,6 +43,10 @@ export function createEditorPreferences(panels: Panels) {
 
   return {
     commit,
+    toggleWordWrap() {
+      const box = findElement(`input#${BOXES.wordWrap}`);
+      if (box) void commit({ wordWrap: !box.checked });
+    },
     bindEditorSettings(settings: StoredSettings) {
       isBound = true;
       show(editorPreferencesFrom(settings));

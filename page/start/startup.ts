@@ -78,7 +78,7 @@ export async function startPage(): Promise<void> {
   editorPreferences.bindEditorSettings(settings);
   await mountAppearance({ theme: themeSelect, showTheme, fallbackTheme: settings.theme });
 
-  wireShell(panels, workspace, settings.shell);
+  wireShell(panels, workspace, editorPreferences.toggleWordWrap, settings.shell);
   wireStatusStrip(panels);
   const filesReady = wireFiles(panels, workspace, projectAccess.manage);
   wireManageScope(panels);

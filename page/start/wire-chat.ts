@@ -22,12 +22,16 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
     onEffort: (id) => storeCatalogChoice("effort", id),
     onTurnSettled: () => void workspace.refresh(),
     openSettings: (section) => panels.shell?.openSettings(section),
-    revealComposer,
+    revealComposer() {
+      jobs.showChat();
+      if (column.hidden) panels.shell?.dispatchCorvendexCommand("toggleAgent");
+    },
   });
 
   requireRegion(SINGLE_REGIONS.jobs);
-  mountJobs({
-    column: requireElement("#agent-column"),
+  const column = requireElement("#agent-column");
+  const jobs = mountJobs({
+    column,
     chat: requireElement("button#agent-view-chat"),
     jobs: requireElement("button#agent-view-jobs"),
     empty: requireElement("#agent-jobs-empty"),
@@ -62,12 +66,6 @@ function wireFilePaths(panels: Panels) {
 function platformKind(name: string) {
   if (/^mac|iphone|ipad/i.test(name)) return "darwin";
   return /^win/i.test(name) ? "win32" : "linux";
-}
-
-function revealComposer() {
-  const column = findElement("#agent-column");
-  if (column?.dataset.agentView === "jobs") findElement("button#agent-view-chat")?.click();
-  if (column?.hidden) findElement('#app-menu [data-command="toggle-agent"]')?.click();
 }
 
 /** For the default provider. The providers then tell what is chosen, and the pickers show it. */

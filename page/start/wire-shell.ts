@@ -1,12 +1,16 @@
 import { askCommandPalette } from "../shell/command-palette";
-import { findElement } from "../shell/page-regions";
 import type { SettingsSection } from "../shell/settings-sections";
 import { mountShell, type ShellHooks } from "../shell/shell";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
 /** The frame comes last but for the files: its commands reach into every panel. */
-export function wireShell(panels: Panels, workspace: Workspace, storedLayout: unknown): void {
+export function wireShell(
+  panels: Panels,
+  workspace: Workspace,
+  toggleWordWrap: () => unknown,
+  storedLayout: unknown,
+): void {
   const { editor } = panels;
   if (!editor) throw new Error("Missing editor");
   panels.shell = mountShell(storedLayout, editor, {
@@ -24,14 +28,9 @@ export function wireShell(panels: Panels, workspace: Workspace, storedLayout: un
     },
     onRunTask: () => panels.tasks?.openPicker(),
     onCancelTask: () => vantor.tasks.cancel().catch(() => undefined),
-    onNewChat: () => findElement("button#chats-new")?.click(),
+    onNewChat: () => panels.chat?.newChat(),
     onGitOpen: () => panels.git?.refresh(),
-    toggleWordWrap() {
-      const box = findElement("input#editor-word-wrap");
-      if (!box) return;
-      box.checked = !box.checked;
-      box.dispatchEvent(new Event("change"));
-    },
+    toggleWordWrap,
     onSettingsSection: (section) => refreshSection(panels, section),
     onMemoryOpen: (request) => showMemory(panels, request),
     onMemoryClose: () => panels.memoryChrome?.suspend(),
