@@ -20,7 +20,7 @@ function temporaryPathFor(filePath: string): string {
   return `${filePath}.${process.pid}.${randomUUID()}.tmp`;
 }
 
-export interface AtomicFileOptions {
+interface AtomicFileOptions {
   /**
    * Nobody else writes this file meanwhile. A temporary file that a crash left behind is then
    * replaced by the next write; otherwise each has a name of its own and stays.
@@ -38,7 +38,7 @@ export async function writeAtomicFile(
   await replaceFile(filePath, body, await modeOf(filePath), options);
 }
 
-export interface PrivateFileOptions extends AtomicFileOptions {
+interface PrivateFileOptions extends AtomicFileOptions {
   /** Also narrows the folder when it existed before. */
   tightenDirectory?: boolean;
 }

@@ -3,7 +3,7 @@ import { request as requestHttp } from "node:http";
 import { type RequestOptions, request as requestHttps } from "node:https";
 import { StringDecoder } from "node:string_decoder";
 
-export interface WebRequest {
+interface WebRequest {
   /** Of http or https. */
   url: string;
   method?: string;

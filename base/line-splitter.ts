@@ -1,4 +1,4 @@
-export interface LineSplitterOptions {
+interface LineSplitterOptions {
   /** In UTF-16 units. A longer line is dropped whole. */
   maxLength: number;
   onLine(line: string): void;

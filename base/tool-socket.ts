@@ -35,8 +35,6 @@ export interface ToolSocketOptions {
   answer(line: string, signal: AbortSignal): Promise<string | undefined>;
 }
 
-export type ToolSocket = ReturnType<typeof createToolSocket>;
-
 /**
  * A local socket on which programs of the same user, and of no other, ask one question each: one
  * line to Vantor, one line back.

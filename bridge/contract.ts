@@ -16,7 +16,7 @@ import type { TerminalEvents, TerminalRequests } from "./contracts/terminal";
  * What each channel carries. A request is written as a function from its payload to its answer,
  * an event as the type of what is pushed. Channels that no contract names carry `unknown`.
  */
-export interface Requests
+interface Requests
   extends CoreRequests,
     ProjectRequests,
     SecurityRequests,
@@ -30,7 +30,7 @@ export interface Requests
     TaskRequests,
     ConnectionRequests {}
 
-export interface Events
+interface Events
   extends CoreEvents,
     ProjectEvents,
     SecurityEvents,

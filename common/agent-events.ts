@@ -1,7 +1,7 @@
 import type { ActivitySignal } from "./agent-activity";
 import type { JobState } from "./jobs";
 
-export interface SubagentView {
+interface SubagentView {
   jobId: string;
   /** Empty when it has none. */
   parentJobId: string;

@@ -29,7 +29,7 @@ export function conversationTitleMetadata(text: string): string | null {
 }
 
 /** Tabs and line breaks stay. */
-export function withoutControlCharacters(text: string): string {
+function withoutControlCharacters(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
   return text.replace(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/g, " ");
 }

@@ -1,4 +1,4 @@
-export type EstateGitState = "clean" | "dirty" | "Unavailable" | "Unknown";
+type EstateGitState = "clean" | "dirty" | "Unavailable" | "Unknown";
 
 export type EstateMemoryState =
   "Not configured" | "Needs unlock" | "Unavailable" | "Degraded" | "Connected" | "Local only";

@@ -8,7 +8,7 @@ export type HostKeyScanResult =
   | { ok: true; hostKey: string; keyType: string; fingerprint: string }
   | { ok: false; message: string };
 
-export type HostKeyLine =
+type HostKeyLine =
   /** `normalized` is the type, a blank and the key data in base64: the form that is stored. */
   { ok: true; type: string; blob: Uint8Array; normalized: string } | { ok: false; message: string };
 

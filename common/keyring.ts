@@ -27,7 +27,7 @@ export type SecretPut = SecretMetadata & { value: string };
 /** Saved connections that use the secret hold the deletion up until the user has seen them. */
 export type SecretDelete = SecretReference & { acknowledgeDependents?: boolean };
 
-export type SecretDestination = { toScope: "global" } | { toScope: "project"; toProjectId: string };
+type SecretDestination = { toScope: "global" } | { toScope: "project"; toProjectId: string };
 export type SecretTransfer = { name: string } & (
   | { fromScope: "global" }
   | { fromScope: "project"; fromProjectId: string }

@@ -27,7 +27,7 @@ export function slotLabel(id: string): string {
   return LANGUAGE_SLOTS.find((slot) => slot.id === id)?.label ?? "Language server";
 }
 
-export interface FileLanguage {
+interface FileLanguage {
   slot: LanguageSlotId;
   /** As the Language Server Protocol names it. */
   languageId: string;

@@ -2,7 +2,7 @@ import { isOneOf } from "./checks";
 import type { PolicyRuleView, SecurityPolicyView } from "./security-policy";
 import { POLICY_DECISIONS, type PolicyDecision } from "./settings";
 
-export const MCP_POLICY_ROWS = [
+const MCP_POLICY_ROWS = [
   ...(["mcp.external", "mcp.read", "mcp.write", "mcp.delete", "mcp.unknown"] as const),
 ] as const;
 

@@ -18,7 +18,7 @@ export type ReportedPathResolution =
       absolutePath: string;
     };
 
-export interface ReportedPathOptions {
+interface ReportedPathOptions {
   /** The text is a whole code span: it may hold white space or be a single file name. */
   inCode?: boolean;
   /** The last piece need not look like a file name. */
@@ -95,17 +95,17 @@ export function withoutLineReference(text: string): string {
   return text.replace(LINE_REFERENCE, "");
 }
 
-export function hasExtension(name: string): boolean {
+function hasExtension(name: string): boolean {
   const extension = /\.([a-z0-9]{1,10})$/i.exec(name)?.[1]?.toLowerCase();
   if (extension === undefined || !/[a-z]/.test(extension)) return false;
   return extension.length > 1 || ONE_LETTER_EXTENSIONS.includes(extension);
 }
 
-export function fileLikeName(name: string, allowExtensionless: boolean): boolean {
+function fileLikeName(name: string, allowExtensionless: boolean): boolean {
   return hasExtension(name) || (allowExtensionless && EXTENSIONLESS.includes(name));
 }
 
 /** Looks like a host name, which agents mention as often as files: "example.com/page.html". */
-export function domainLike(name: string): boolean {
+function domainLike(name: string): boolean {
   return /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/i.test(name);
 }

@@ -1,4 +1,4 @@
-export type FindingSeverity = "CRITICAL" | "REVIEW" | "INFO";
+type FindingSeverity = "CRITICAL" | "REVIEW" | "INFO";
 export type FindingStatus = "OPEN" | "EXCLUDED" | "EXCEPTED" | "ALLOW_ONCE";
 
 /** Credential-like material in a file, as it is stored and shown: never with the value itself. */
@@ -16,7 +16,7 @@ export interface SafeguardFinding {
   line: number;
 }
 
-export interface ScopeScanReport {
+interface ScopeScanReport {
   ok: boolean;
   admission: "ADMITTED" | "PARTIALLY_ADMITTED" | "SCAN_ERROR";
   /** Empty when the scan ran. */

@@ -1,7 +1,7 @@
 import { isOneOf, isPlainObject } from "./checks";
 
-export const RAIL_TOOLS = ["files", "search", "git", "agent", "settings"] as const;
-export const SIDEBAR_TABS = ["files", "knowledge"] as const;
+const RAIL_TOOLS = ["files", "search", "git", "agent", "settings"] as const;
+const SIDEBAR_TABS = ["files", "knowledge"] as const;
 export const BOTTOM_TABS = ["terminal", "problems", "tasks"] as const;
 
 /** The window's layout as it is stored. Sizes are pixels. */

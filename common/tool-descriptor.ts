@@ -16,7 +16,7 @@ export interface ToolProperty {
 }
 
 /** JSON Schema, as agents expect it. */
-export interface ToolInputSchema {
+interface ToolInputSchema {
   type: "object";
   properties: Record<string, ToolProperty>;
   required: readonly string[];

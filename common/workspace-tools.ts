@@ -23,7 +23,6 @@ export const MEMORY_TOOL_NAMES = [
 export const WORKSPACE_MOVE_TOOL_NAME = "workspace_move_file";
 export const WORKSPACE_EXTERNAL_WRITE_TOOL_NAME = "workspace_write_external_file";
 
-export type WorkspaceToolName = (typeof WORKSPACE_TOOL_NAMES)[number];
 export type GitToolName = (typeof GIT_TOOL_NAMES)[number];
 export type MemoryToolName = (typeof MEMORY_TOOL_NAMES)[number];
 

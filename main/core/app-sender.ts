@@ -31,7 +31,7 @@ export function pageUrlsFor(loadedUrl: string): string[] {
   return url.pathname === "/" ? [url.href, index.href] : [url.href];
 }
 
-export interface SenderClaim {
+interface SenderClaim {
   isMainFrame: boolean;
   senderFrameUrl: string;
   allowedPageUrls: readonly string[];

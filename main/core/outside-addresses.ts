@@ -9,7 +9,7 @@ const ADDRESSES = {
   node: "https://nodejs.org",
 } as const;
 
-export type OutsideService = keyof typeof ADDRESSES;
+type OutsideService = keyof typeof ADDRESSES;
 
 /**
  * Without a path. In a checkout `VANTOR_OPENAI_ADDRESS` and its like can lead to a stand-in on this

@@ -6,7 +6,7 @@ export interface PacedPush {
   stop(): void;
 }
 
-export interface PacedPushOptions {
+interface PacedPushOptions {
   /** Settles when the windows have taken the piece. */
   deliver(piece: string): Promise<unknown>;
   /** In characters. */

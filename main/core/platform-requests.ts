@@ -26,7 +26,7 @@ export function registerPlatformRequests({ desktop }: Services): void {
   });
 }
 
-export function parseClipboardText(payload: unknown): string {
+function parseClipboardText(payload: unknown): string {
   if (hasExactKeys(payload, ["text"])) {
     const { text } = payload;
     if (typeof text === "string" && text !== "" && text.length <= CLIPBOARD_TEXT_LIMIT) return text;
@@ -35,7 +35,7 @@ export function parseClipboardText(payload: unknown): string {
 }
 
 /** Entries that are no entries are left out. */
-export function parseContextMenu(payload: unknown): EditorContextMenuRequest {
+function parseContextMenu(payload: unknown): EditorContextMenuRequest {
   if (isPlainObject(payload)) {
     const { x, y, items } = payload;
     if (typeof x === "number" && typeof y === "number" && Array.isArray(items)) {

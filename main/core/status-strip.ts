@@ -3,7 +3,7 @@ import type { StatusStripSnapshot } from "../../common/status-strip";
 import type { Services } from "../services";
 
 /** What a provider says of its own state. */
-export interface ProviderView {
+interface ProviderView {
   stateLabel: string;
   detail: string;
 }
@@ -56,7 +56,7 @@ export async function buildStatusStripSnapshot(
   };
 }
 
-export function vantorGrantLabel({ projectRoots, knowledgeAccessible }: Granted): string {
+function vantorGrantLabel({ projectRoots, knowledgeAccessible }: Granted): string {
   if (projectRoots.length > 0) return `FILES: ${folders(projectRoots)} · browse / edit`;
   if (knowledgeAccessible.length > 0) return `KNOWLEDGE: ${folders(knowledgeAccessible)} · browse`;
   return "No Vantor folders — agent read-only";

@@ -84,7 +84,7 @@ export function registerWindowRequests(services: Services, quit: () => void): vo
 const PLATFORMS = { darwin: "macOS", linux: "Linux", win32: "Windows" } as const;
 const ARCHITECTURES = ["arm64", "x64", "ia32"] as const;
 
-export function getPlatformInfo(
+function getPlatformInfo(
   platform: string = process.platform,
   arch: string = process.arch,
 ): PlatformInfo {

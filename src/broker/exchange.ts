@@ -5,7 +5,7 @@ import { createLineSplitter } from "../../base/line-splitter";
 import { isPlainObject } from "../../common/checks";
 import { parsedJson } from "../../common/json";
 
-export interface Question {
+interface Question {
   /** Of the socket on which Vantor answers. */
   address: string;
   request: Record<string, unknown>;
@@ -13,7 +13,7 @@ export interface Question {
   timeoutMs?: number;
 }
 
-export type Answer =
+type Answer =
   | { reply: Record<string, unknown> }
   /** `sent`: Vantor may have got the request all the same. */
   | { failure: "unreachable" | "invalid" | "timeout"; sent: boolean };
