@@ -9,8 +9,8 @@ import type { EntryChange } from "./watch-routes";
 export const DEFAULT_DEBOUNCE_MS = 300;
 /** But no longer than this: some programs never stop writing. */
 const MAX_WAIT_MS = 2000;
-/** More come in several batches: a page that deals with them all at once would stand still. */
-const MAX_CHANGES = 5000;
+/** More come in several batches, one after the other: a page that got them all would stand still. */
+const MAX_CHANGES = 1000;
 /** How many entries are looked at together: all file work of the application shares four threads. */
 const LOOKS_AT_ONCE = 200;
 
@@ -29,8 +29,14 @@ interface OwnChange {
   state: Promise<string>;
 }
 
-/** Collects what watchers report and says, once it is quiet, what became of each entry. */
-export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, debounceMs: number) {
+/**
+ * Collects what watchers report and says, once it is quiet, what became of each entry. The next batch
+ * waits until `onBatch` has dealt with the one before.
+ */
+export function createChangeBatch(
+  onBatch: (changes: BatchedChange[]) => unknown,
+  debounceMs: number,
+) {
   /** Path to whether the entry came or went, in the order of the reports. */
   let reported = new Map<string, boolean>();
   let own = new Map<string, OwnChange>();
@@ -74,11 +80,11 @@ export function createChangeBatch(onBatch: (changes: BatchedChange[]) => void, d
       });
       changes.push(...(await Promise.all(looks)));
       if (changes.length >= MAX_CHANGES) {
-        onBatch(changes);
+        await onBatch(changes);
         changes = [];
       }
     }
-    if (changes.length > 0) onBatch(changes);
+    if (changes.length > 0) await onBatch(changes);
   }
 
   return {

@@ -7,22 +7,23 @@ import { changedFolderIds, changesInProjects, type GrantedFolders } from "./watc
 /**
  * Each window hears of what changed, but for what its own page did to a project: that is in its file
  * tree already. Another project or a knowledge folder may hold the same entry, and is shown in
- * another place.
+ * another place. Settles when the windows have taken it.
  */
-export function announceChanges(
+export async function announceChanges(
   { windows }: Pick<Desktop, "windows">,
   batch: readonly BatchedChange[],
   { projects, knowledge }: GrantedFolders,
-): void {
+): Promise<void> {
   const sourceIds = changedFolderIds(batch, knowledge);
-  for (const window of windows()) {
+  const taken = windows().map(async (window) => {
     const changes = batch.flatMap((change) => {
       const shownIn = change.madeBy?.pageId === window.pageId ? change.madeBy.rootId : undefined;
       return changesInProjects([change], projects).filter(({ rootId }) => rootId !== shownIn);
     });
-    if (changes.length > 0) window.send(FS_CHANGED_CHANNEL, { changes });
     sendKnowledge(window, sourceIds);
-  }
+    if (changes.length > 0) await window.send(FS_CHANGED_CHANNEL, { changes });
+  });
+  await Promise.all(taken);
 }
 
 export function announceRoot(

@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createGrantFsWatch } from "./folder-watch";
@@ -98,6 +99,29 @@ test("reports every file of a checkout", async () => {
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
   const left = () => names.filter((name) => !reported.includes(`remove ${name}`));
   await expect.poll(left).toEqual([]);
+}, 60_000);
+
+test("tells a slow window of a burst piece by piece", async () => {
+  const folder = temporaryFolder();
+  const seen = new Set<string>();
+  let [atOnce, most] = [0, 0];
+  const watch = createGrantFsWatch({
+    loadRoots: async () => ({ projects: [{ id: "app", path: folder }], knowledge: [] }),
+    async onChanges(changes) {
+      atOnce += 1;
+      most = Math.max(most, atOnce);
+      await wait(50);
+      atOnce -= 1;
+      for (const { path } of changes) seen.add(path);
+    },
+    onRoot: () => undefined,
+    debounceMs: 50,
+  });
+  onTestFinished(() => watch.dispose());
+  await watch.sync();
+  for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `file${index}`), "");
+  await expect.poll(() => seen.size, { timeout: 30_000 }).toBe(3000);
+  expect(most).toBe(1);
 }, 60_000);
 
 test("tells when the folder itself is gone and when it is back", async () => {

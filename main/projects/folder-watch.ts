@@ -11,7 +11,8 @@ const ROOT_CHECK_MS = 2000;
 
 export interface GrantFsWatchOptions {
   loadRoots(): Promise<GrantedFolders>;
-  onChanges(changes: BatchedChange[], granted: GrantedFolders): void;
+  /** Is told of the next changes once it is done with these. */
+  onChanges(changes: BatchedChange[], granted: GrantedFolders): unknown;
   onRoot(path: string, kind: FilesystemRootSignal["kind"], granted: GrantedFolders): void;
   debounceMs?: number;
   rootCheckMs?: number;
@@ -39,7 +40,7 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
       found.set(path, MISSING);
       onRoot(path, "root-missing", granted);
     }
-    onChanges(changes, granted);
+    return onChanges(changes, granted);
   }
 
   async function sync() {

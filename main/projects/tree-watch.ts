@@ -51,9 +51,8 @@ const MAX_FOLDERS = 50_000;
 /** File systems stamp with a clock that moves in steps of up to this size. */
 const CLOCK_STEP_MS = 10;
 
-const EVENTS_AT_ONCE = 500;
-
-/** All file work of the application shares four threads: this leaves some of them free. */
+/** All file work of the application shares four threads: these leave it room there. */
+const EVENTS_AT_ONCE = 100;
 const READERS = 2;
 
 /**
@@ -64,6 +63,7 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
   let toRead: { folder: WatchedFolder; isNew: boolean }[] = [];
   let nextToRead = 0;
   const noted: { folder: WatchedFolder; renamed: boolean; name: string | null }[] = [];
+  let isDealing = false;
   const startedMs = Date.now();
   const silentFolders = silentFoldersBelow(root);
   let readers = 0;
@@ -130,22 +130,26 @@ function watchEachFolder(root: string, onChange: TreeListener): TreeWatch {
    * files faster than they are dealt with here, nothing else would get its turn.
    */
   function changed(folder: WatchedFolder, renamed: boolean, name: string | null) {
-    if (noted.length === 0) setImmediate(dealWithNoted);
     noted.push({ folder, renamed, name });
+    if (!isDealing) setImmediate(dealWithNoted);
+    isDealing = true;
   }
 
-  function dealWithNoted() {
+  async function dealWithNoted() {
+    const looks: Promise<void>[] = [];
     for (const { folder, renamed, name } of noted.splice(0, EVENTS_AT_ONCE)) {
       if (folder.left) continue;
       if (name !== null && name !== ".") {
         onChange(join(folder.path, name), renamed);
-        if (renamed) void lookAt(folder, name, true);
+        if (renamed) looks.push(lookAt(folder, name, true));
       } else if (folder.path === root) {
         // The parent reports every other folder.
         onChange(root, false);
       }
     }
-    if (noted.length > 0) setImmediate(dealWithNoted);
+    await Promise.all(looks);
+    isDealing = noted.length > 0;
+    if (isDealing) setImmediate(dealWithNoted);
   }
 
   /** Follows a folder that came, went or was replaced. */

@@ -187,8 +187,10 @@ export function wireEstate(panels: Panels, workspace: Workspace): void {
 /** What other programs change on the disk reaches the tree, the open documents and git. */
 export function followFilesystem(panels: Panels, workspace: Workspace): void {
   vantor.fs.onChanged((change) => {
-    void panels.files?.applyFilesystemSync(change);
+    const shown = panels.files?.applyFilesystemSync(change);
     panels.editor?.applyFilesystemSync(change);
     workspace.scheduleGitRefresh();
+    // The next changes wait for that.
+    return shown;
   });
 }
