@@ -166,3 +166,13 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   expect(await rows.count()).toBe(0);
   await app.stop();
 });
+
+test("output that asks for endless work leaves the window answering", async () => {
+  const app = await startWith("bash");
+  await openTerminal(app);
+  await app.page.keyboard.type(
+    "for c in b I L M S T Z; do printf 'x\\033[2147483647'$c; done; clear; echo still he''re\n",
+  );
+  await shows(app.page, /still here/);
+  await app.stop();
+});

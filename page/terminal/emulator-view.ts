@@ -9,6 +9,9 @@ import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
 const SCROLLBACK_LINES = 2000;
+/** What these do is done as often as the program says, and the window waits for it. */
+const REPEATING = ["b", "I", "L", "M", "S", "T", "Z"];
+const MAX_REPEATS = 1000;
 
 /** One emulator in a container of its own. Several lie in the panel, and one of them is shown. */
 export interface EmulatorView {
@@ -34,6 +37,9 @@ export function createEmulatorView(
   const terminal = new Terminal({ ...optionsFor(preferences()), scrollback: SCROLLBACK_LINES });
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
+  for (const final of REPEATING) {
+    terminal.parser.registerCsiHandler({ final }, ([times]) => Number(times) > MAX_REPEATS);
+  }
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
 
