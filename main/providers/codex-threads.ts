@@ -53,24 +53,23 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
     const dynamicTools = externalMcpDynamicTools(tools);
     const wanted = { place: JSON.stringify(place), tools: JSON.stringify(dynamicTools) };
     const known = threads.get(conversationId);
-    let thread = known;
-    if (known?.isAsleep !== false || known.place !== wanted.place || known.tools !== wanted.tools) {
-      onOpening();
-      const params = threadParams(place, model);
-      const opened =
-        (known?.tools === wanted.tools && (await continued(known, params))) ||
-        (await started(params, dynamicTools));
-      thread = { ...wanted, ...opened, isAsleep: false };
-      if (known) putToSleep(known);
-    }
-    if (thread) keep(conversationId, thread);
-    return thread as Binding;
+    const isFit =
+      known?.isAsleep === false && known.place === wanted.place && known.tools === wanted.tools;
+    if (isFit) return keep(conversationId, known);
+    onOpening();
+    const params = threadParams(place, model);
+    const opened =
+      (known?.tools === wanted.tools && (await continued(known, params))) ||
+      (await started(params, dynamicTools));
+    if (known) putToSleep(known);
+    return keep(conversationId, { ...wanted, ...opened, isAsleep: false });
   }
 
-  function keep(conversationId: string, thread: Binding) {
+  function keep(conversationId: string, thread: Binding): Binding {
     threads.delete(conversationId);
     threads.set(conversationId, thread);
     for (const older of [...threads.values()].slice(0, -MAX_AWAKE)) putToSleep(older);
+    return thread;
   }
 
   /**

@@ -2,7 +2,7 @@ import type { TerminalReviewDraft } from "../../common/terminal";
 import { elements } from "../shell/elements";
 import { userText } from "../shell/user-text";
 import { bindActionsMenu } from "./actions-menu";
-import { emptyState } from "./panel-state";
+import { emptyState, selectedIn } from "./panel-state";
 import { createProfileMenu } from "./profile-menu";
 import { createSessionCommands } from "./session-commands";
 import { createSessionList } from "./session-list";
@@ -130,7 +130,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   });
 
   function rename() {
-    const selected = state.selectedId === null ? undefined : state.shown.get(state.selectedId);
+    const selected = selectedIn(state);
     if (selected) dialogs.renameSession(selected.session, commands.update, focusActive);
   }
 
