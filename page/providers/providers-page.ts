@@ -93,7 +93,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
 
   /** Keys of the user can be read only while the keyring is open. */
   vantor.keyring.onState(async () => {
-    const withKey = cards.filter(({ hasKey }) => hasKey);
+    const withKey = cards.filter((each) => "hasKey" in each);
     const answers = await Promise.allSettled(withKey.map(({ read }) => read()));
     for (const [index, { card }] of withKey.entries()) {
       const answer = answers[index];
