@@ -42,6 +42,8 @@ export interface Panels {
   languageServices?: Refreshing;
   workspaceIntel?: Refreshing;
   providers?: Refreshing & { loadPath(): unknown };
+
+  // Nobody mounts these yet: the account and memory have no more than their markup in the window.
   augmentations?: Refreshing;
   account?: Refreshing;
   memorySettings?: Refreshing;
