@@ -36,7 +36,7 @@ async function openWindow(home?: string) {
       await page.fill("#agent-prompt", agentScript(words, ...steps));
       await page.press("#agent-prompt", "Enter");
     },
-    becomes: (wanted: string) => expect.poll(state, { timeout: 15_000 }).toBe(wanted),
+    becomes: (wanted: string) => expect.poll(state).toBe(wanted),
   };
 }
 
