@@ -30,7 +30,7 @@ export function gitProductMessage(failure: unknown, kind: GitRequestKind): strin
   return FAILURES.has(message) ? FAILED[kind] : (TEXTS.get(message) ?? safeProductMessage(message));
 }
 
-interface GitSections {
+export interface GitSections {
   changes: GitStatusEntry[];
   staged: GitStatusEntry[];
   conflicts: GitStatusEntry[];

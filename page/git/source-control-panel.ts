@@ -1,58 +1,12 @@
 import type { GitStatusEntry, GitStatusResult } from "../../common/git-status";
 import type { ProjectSummary } from "../../common/projects";
-import { showDirectionControls } from "../../common/text-direction";
-import { el } from "../shell/element";
-import { createFocusKeeper } from "../shell/keep-focus";
-import { type AskGitApproval, createGitApproval, type GitApprovalParts } from "./approval-dialog";
+import { type AskGitApproval, createGitApproval } from "./approval-dialog";
 import { createGitChanges, NO_LONGER_AVAILABLE } from "./git-changes";
 import { createGitFileList } from "./git-file-rows";
 import type { GitHooks, GitPanel, GitPanelState } from "./git-panel";
-import {
-  commitObstacle,
-  gitBranchDisplay,
-  gitProductMessage,
-  gitRepositoryDisplay,
-  gitStatusSections,
-} from "./git-texts";
-import { createSecretReviews, reviewNoticeText } from "./secret-review";
-
-interface GitParts {
-  pane: HTMLElement;
-  back: HTMLButtonElement;
-  refresh: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-  project: HTMLSelectElement;
-  branch: HTMLElement;
-  status: HTMLElement;
-  note: HTMLElement;
-  empty: HTMLElement;
-  error: HTMLElement;
-  changesLabel: HTMLElement;
-  stagedLabel: HTMLElement;
-  conflictsLabel: HTMLElement;
-  stageAll: HTMLButtonElement;
-  unstageAll: HTMLButtonElement;
-  files: HTMLElement;
-  staged: HTMLElement;
-  conflicts: HTMLElement;
-  message: HTMLTextAreaElement;
-  commit: HTMLButtonElement;
-  commitHint: HTMLElement;
-  commitStatus: HTMLElement;
-  commitError: HTMLElement;
-  commitErrorText: HTMLElement;
-  commitErrorDismiss: HTMLButtonElement;
-  stageNotice: HTMLElement;
-  stageNoticeDone: HTMLElement;
-  stageNoticeHeading: HTMLElement;
-  stageNoticeList: HTMLElement;
-  stageNoticeDismiss: HTMLButtonElement;
-  reviewNotice: HTMLElement;
-  reviewMessage: HTMLElement;
-  reviewView: HTMLButtonElement;
-  reviewDismiss: HTMLButtonElement;
-  approval: GitApprovalParts;
-}
+import { gitProductMessage } from "./git-texts";
+import { createGitView, type GitParts } from "./git-view";
+import { createSecretReviews } from "./secret-review";
 
 /** The changes of one project: looking at them, staging and committing. */
 export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
@@ -64,7 +18,6 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   let reading: { isOutdated: boolean } | undefined;
   /** The project that was looked at last. */
   let currentId: string | null = null;
-  let sections = gitStatusSections([]);
 
   const ask: AskGitApproval = createGitApproval(parts.approval);
   const projectId = () => state.selectedId ?? hooks.projectId();
@@ -72,8 +25,8 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     ...{ state, hooks, ask, projectId },
     update(change) {
       Object.assign(state, change);
-      if ("shown" in change) showFiles();
-      paint();
+      if ("shown" in change) view.showFiles();
+      view.paint();
     },
     isCurrent: (id) => id === projectId(),
     refresh: () => refresh(),
@@ -86,7 +39,6 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     },
   };
   const { update } = panel;
-  const keepFocus = createFocusKeeper([parts.pane], parts.refresh);
   const reviews = createSecretReviews(panel);
   const { mutateIndex, commit } = createGitChanges(panel, reviews);
 
@@ -104,6 +56,10 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     }),
     conflicts: createGitFileList(parts.conflicts, { onOpen: openConflict }),
   };
+  const view = createGitView(parts, state, lists, {
+    projectId,
+    isReading: () => reading !== undefined,
+  });
 
   /** With `isAsked` the user waits for it. */
   async function refresh(isAsked = false): Promise<void> {
@@ -175,121 +131,6 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     if (id !== null) hooks.openFile(id, path, 1);
   }
 
-  function paint() {
-    const id = projectId();
-    const tree = shownTree();
-    const counts = {
-      changes: sections.changes.length,
-      staged: sections.staged.length,
-      conflicts: sections.conflicts.length,
-    };
-    const isBusy = state.isRefreshing || state.isChanging;
-
-    parts.empty.hidden = id !== null;
-    parts.refresh.disabled = isBusy || id === null;
-    parts.cancel.hidden = !isBusy;
-    parts.branch.textContent = tree
-      ? showDirectionControls(gitBranchDisplay(tree.branch))
-      : "No branch";
-    parts.status.textContent = statusText(counts);
-    parts.note.textContent = noteText();
-    parts.error.textContent = state.error;
-    parts.commitStatus.textContent = state.progress;
-    paintProjects(isBusy);
-
-    for (const list of Object.values(lists)) list.setBusy(isBusy);
-    parts.changesLabel.textContent = `Changes (${counts.changes})`;
-    parts.stagedLabel.textContent = `Staged (${counts.staged})`;
-    parts.conflictsLabel.textContent = `Conflicts (${counts.conflicts})`;
-    parts.stageAll.disabled = isBusy || counts.changes === 0;
-    parts.stageAll.title = counts.changes > 0 ? "Stage All Changes" : "No changes to stage";
-    parts.unstageAll.disabled = isBusy || counts.staged === 0;
-    parts.unstageAll.title = counts.staged > 0 ? "Unstage All Changes" : "No staged changes";
-    paintCommit();
-    paintNotices();
-    keepFocus();
-  }
-
-  function showFiles() {
-    sections = gitStatusSections(shownTree()?.entries ?? []);
-    for (const section of ["changes", "staged", "conflicts"] as const) {
-      lists[section].show(sections[section]);
-    }
-  }
-
-  function shownTree() {
-    const status = state.shown?.status;
-    return status?.available && status.repository ? status : undefined;
-  }
-
-  function statusText(counts: Record<"changes" | "staged" | "conflicts", number>) {
-    const isFirst = reading !== undefined && !state.shown && state.error === "";
-    if (state.isRefreshing || isFirst) return "Refreshing…";
-    const { changes, staged, conflicts } = counts;
-    if (shownTree()) return `${changes} changes · ${staged} staged · ${conflicts} conflicts`;
-    if (!state.shown) return "";
-    return state.shown.status.available
-      ? "This folder is not a Git repository"
-      : "Git is unavailable";
-  }
-
-  function noteText() {
-    const tree = shownTree();
-    if (tree?.truncated) return "Some changes are not listed.";
-    return tree?.entries.length === 0 ? "No changes" : "";
-  }
-
-  function paintProjects(isBusy: boolean) {
-    const { projects } = state;
-    const tree = shownTree();
-    parts.project.disabled = isBusy || projects.length === 0;
-    if (projects.length === 0) {
-      parts.project.replaceChildren(el("option", { value: "" }, "No project open"));
-      return;
-    }
-    const options = projects.map(({ id, name }) => {
-      const isShown = id === state.shown?.projectId && tree;
-      // As a label the spaces between name and distance stay.
-      const label = isShown ? gitRepositoryDisplay(name, tree.ahead, tree.behind) : name;
-      return el("option", { value: id, label: showDirectionControls(label) });
-    });
-    const isSame = options.every((option, index) =>
-      option.isEqualNode(parts.project.options[index] ?? null),
-    );
-    // An open list would close.
-    if (!isSame || parts.project.options.length !== options.length) {
-      parts.project.replaceChildren(...options);
-    }
-    parts.project.value = projectId() ?? "";
-  }
-
-  function paintCommit() {
-    const { value: message } = parts.message;
-    const hasRepository = shownTree() !== undefined;
-    const stagedCount = sections.staged.length;
-    const obstacle = commitObstacle({ hasRepository, stagedCount, message });
-    parts.message.disabled = projectId() === null;
-    parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
-    parts.commit.title = obstacle || "Commit staged changes";
-    parts.commitHint.textContent = obstacle || "Commit the staged changes.";
-  }
-
-  function paintNotices() {
-    const { commitError = "", leftOut, review } = state.notices;
-    parts.commitError.hidden = commitError === "";
-    parts.commitErrorText.textContent = commitError;
-    parts.stageNotice.hidden = !leftOut;
-    parts.stageNoticeDone.textContent = leftOut?.done ?? "";
-    parts.stageNoticeHeading.textContent = leftOut?.heading ?? "";
-    parts.stageNoticeList.replaceChildren(
-      ...(leftOut?.items ?? []).map(({ path, reason }) =>
-        el("li", {}, el("strong", {}, showDirectionControls(path)), el("span", {}, reason)),
-      ),
-    );
-    parts.reviewNotice.hidden = !review;
-    parts.reviewMessage.textContent = review ? reviewNoticeText(review) : "";
-  }
-
   function fitMessage() {
     parts.message.style.height = "";
     if (parts.message.value !== "") {
@@ -317,7 +158,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   parts.commit.addEventListener("click", commit);
   parts.message.addEventListener("input", () => {
     fitMessage();
-    paintCommit();
+    view.paintCommit();
   });
   parts.message.addEventListener("keydown", (event) => {
     const isCommit = event.key === "Enter" && (event.ctrlKey || event.metaKey);
@@ -331,7 +172,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   parts.stageNoticeDismiss.addEventListener("click", reviews.clearNotices);
   parts.reviewView.addEventListener("click", reviews.open);
   parts.reviewDismiss.addEventListener("click", reviews.hide);
-  paint();
+  view.paint();
 
   return {
     refresh: () => refresh(),

@@ -1,0 +1,186 @@
+import { showDirectionControls } from "../../common/text-direction";
+import { el } from "../shell/element";
+import { createFocusKeeper } from "../shell/keep-focus";
+import type { GitApprovalParts } from "./approval-dialog";
+import type { createGitFileList } from "./git-file-rows";
+import type { GitPanelState } from "./git-panel";
+import {
+  commitObstacle,
+  type GitSections,
+  gitBranchDisplay,
+  gitRepositoryDisplay,
+  gitStatusSections,
+} from "./git-texts";
+import { reviewNoticeText } from "./secret-review";
+
+export interface GitParts {
+  pane: HTMLElement;
+  back: HTMLButtonElement;
+  refresh: HTMLButtonElement;
+  cancel: HTMLButtonElement;
+  project: HTMLSelectElement;
+  branch: HTMLElement;
+  status: HTMLElement;
+  note: HTMLElement;
+  empty: HTMLElement;
+  error: HTMLElement;
+  changesLabel: HTMLElement;
+  stagedLabel: HTMLElement;
+  conflictsLabel: HTMLElement;
+  stageAll: HTMLButtonElement;
+  unstageAll: HTMLButtonElement;
+  files: HTMLElement;
+  staged: HTMLElement;
+  conflicts: HTMLElement;
+  message: HTMLTextAreaElement;
+  commit: HTMLButtonElement;
+  commitHint: HTMLElement;
+  commitStatus: HTMLElement;
+  commitError: HTMLElement;
+  commitErrorText: HTMLElement;
+  commitErrorDismiss: HTMLButtonElement;
+  stageNotice: HTMLElement;
+  stageNoticeDone: HTMLElement;
+  stageNoticeHeading: HTMLElement;
+  stageNoticeList: HTMLElement;
+  stageNoticeDismiss: HTMLButtonElement;
+  reviewNotice: HTMLElement;
+  reviewMessage: HTMLElement;
+  reviewView: HTMLButtonElement;
+  reviewDismiss: HTMLButtonElement;
+  approval: GitApprovalParts;
+}
+
+interface ViewContext {
+  projectId(): string | null;
+  /** A status is being read, whether or not the user waits for it. */
+  isReading(): boolean;
+}
+
+/** Draws the panel's state. Its files are drawn apart: there may be a thousand of them. */
+export function createGitView(
+  parts: GitParts,
+  state: GitPanelState,
+  lists: Record<keyof GitSections, ReturnType<typeof createGitFileList>>,
+  { projectId, isReading }: ViewContext,
+) {
+  const keepFocus = createFocusKeeper([parts.pane], parts.refresh);
+  let sections = gitStatusSections([]);
+
+  function paint() {
+    const id = projectId();
+    const tree = shownTree();
+    const counts = {
+      changes: sections.changes.length,
+      staged: sections.staged.length,
+      conflicts: sections.conflicts.length,
+    };
+    const isBusy = state.isRefreshing || state.isChanging;
+
+    parts.empty.hidden = id !== null;
+    parts.refresh.disabled = isBusy || id === null;
+    parts.cancel.hidden = !isBusy;
+    parts.branch.textContent = tree
+      ? showDirectionControls(gitBranchDisplay(tree.branch))
+      : "No branch";
+    parts.status.textContent = statusText(counts);
+    parts.note.textContent = noteText();
+    parts.error.textContent = state.error;
+    parts.commitStatus.textContent = state.progress;
+    paintProjects(isBusy);
+
+    for (const list of Object.values(lists)) list.setBusy(isBusy);
+    parts.changesLabel.textContent = `Changes (${counts.changes})`;
+    parts.stagedLabel.textContent = `Staged (${counts.staged})`;
+    parts.conflictsLabel.textContent = `Conflicts (${counts.conflicts})`;
+    parts.stageAll.disabled = isBusy || counts.changes === 0;
+    parts.stageAll.title = counts.changes > 0 ? "Stage All Changes" : "No changes to stage";
+    parts.unstageAll.disabled = isBusy || counts.staged === 0;
+    parts.unstageAll.title = counts.staged > 0 ? "Unstage All Changes" : "No staged changes";
+    paintCommit();
+    paintNotices();
+    keepFocus();
+  }
+
+  function showFiles() {
+    sections = gitStatusSections(shownTree()?.entries ?? []);
+    for (const section of ["changes", "staged", "conflicts"] as const) {
+      lists[section].show(sections[section]);
+    }
+  }
+
+  function shownTree() {
+    const status = state.shown?.status;
+    return status?.available && status.repository ? status : undefined;
+  }
+
+  function statusText(counts: Record<"changes" | "staged" | "conflicts", number>) {
+    const isFirst = isReading() && !state.shown && state.error === "";
+    if (state.isRefreshing || isFirst) return "Refreshing…";
+    const { changes, staged, conflicts } = counts;
+    if (shownTree()) return `${changes} changes · ${staged} staged · ${conflicts} conflicts`;
+    if (!state.shown) return "";
+    return state.shown.status.available
+      ? "This folder is not a Git repository"
+      : "Git is unavailable";
+  }
+
+  function noteText() {
+    const tree = shownTree();
+    if (tree?.truncated) return "Some changes are not listed.";
+    return tree?.entries.length === 0 ? "No changes" : "";
+  }
+
+  function paintProjects(isBusy: boolean) {
+    const { projects } = state;
+    const tree = shownTree();
+    parts.project.disabled = isBusy || projects.length === 0;
+    if (projects.length === 0) {
+      parts.project.replaceChildren(el("option", { value: "" }, "No project open"));
+      return;
+    }
+    const options = projects.map(({ id, name }) => {
+      const isShown = id === state.shown?.projectId && tree;
+      // As a label the spaces between name and distance stay.
+      const label = isShown ? gitRepositoryDisplay(name, tree.ahead, tree.behind) : name;
+      return el("option", { value: id, label: showDirectionControls(label) });
+    });
+    const isSame = options.every((option, index) =>
+      option.isEqualNode(parts.project.options[index] ?? null),
+    );
+    // An open list would close.
+    if (!isSame || parts.project.options.length !== options.length) {
+      parts.project.replaceChildren(...options);
+    }
+    parts.project.value = projectId() ?? "";
+  }
+
+  function paintCommit() {
+    const { value: message } = parts.message;
+    const hasRepository = shownTree() !== undefined;
+    const stagedCount = sections.staged.length;
+    const obstacle = commitObstacle({ hasRepository, stagedCount, message });
+    parts.message.disabled = projectId() === null;
+    parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
+    parts.commit.title = obstacle || "Commit staged changes";
+    parts.commitHint.textContent = obstacle || "Commit the staged changes.";
+  }
+
+  function paintNotices() {
+    const { commitError = "", leftOut, review } = state.notices;
+    parts.commitError.hidden = commitError === "";
+    parts.commitErrorText.textContent = commitError;
+    parts.stageNotice.hidden = !leftOut;
+    parts.stageNoticeDone.textContent = leftOut?.done ?? "";
+    parts.stageNoticeHeading.textContent = leftOut?.heading ?? "";
+    parts.stageNoticeList.replaceChildren(
+      ...(leftOut?.items ?? []).map(({ path, reason }) =>
+        el("li", {}, el("strong", {}, showDirectionControls(path)), el("span", {}, reason)),
+      ),
+    );
+    parts.reviewNotice.hidden = !review;
+    parts.reviewMessage.textContent = review ? reviewNoticeText(review) : "";
+  }
+
+  return { paint, paintCommit, showFiles };
+}
