@@ -52,6 +52,11 @@ test("answers rows as they are in the database", async () => {
     rows: [[""], [""]],
   });
   expect(await query(server, "SELECT * FROM t WHERE a > 1")).toEqual({ ok: true, rows: [] });
+
+  // In place of bash, a shell that knows nothing but words and quotes.
+  const other = `exec perl -MText::ParseWords -e 'exec shellwords(shift)' "$BASH_EXECUTION_STRING"`;
+  writeFileSync(join(server.home, ".bashrc"), other);
+  expect(await query(server, "SELECT 1")).toEqual({ ok: true, rows: [["1"]] });
 });
 
 test("says what is wrong, and nothing of the server's own words", async () => {

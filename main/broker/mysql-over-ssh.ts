@@ -85,14 +85,16 @@ function remoteMysqlCommand(host: string, port: number, database: string, second
     "--default-character-set=utf8mb4 --batch --skip-column-names --binary-mode",
     `--connect-timeout=${seconds}`,
   ];
-  return [
+  const script = [
     "IFS= read -r VANTOR_DB_USER",
     "IFS= read -r VANTOR_DB_PASS",
     "VANTOR_MYSQL_CLIENT=$(command -v mysql || command -v mariadb || true)",
     `if [ -z "$VANTOR_MYSQL_CLIENT" ]; then echo "${MISSING_CLIENT}." >&2; exit 127; fi`,
     // MySQL's client reads the file of saved logins even so.
     `MYSQL_TEST_LOGIN_FILE=/nonexistent MYSQL_PWD="$VANTOR_DB_PASS" "$VANTOR_MYSQL_CLIENT" ${options.join(" ")}`,
-  ].join("\n");
+  ];
+  // One line in quotes: the account's own shell may be of another kind.
+  return `/bin/sh -c '${script.join("; ")}'`;
 }
 
 function resultOf(run: SshRunResult, signal: AbortSignal): DatabaseQueryResult {
