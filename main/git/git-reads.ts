@@ -12,6 +12,7 @@ import type { ProjectRoot } from "../projects/project-roots";
 import {
   isComplete,
   jailGitPath,
+  NO_LOOK_INTO_SUBMODULES,
   openRepository,
   projectFolder,
   type Repository,
@@ -24,11 +25,6 @@ const DIFF_BYTES = 2 * 1024 * 1024;
 /** Of all untracked files together, read to count their lines. */
 const UNTRACKED_BYTES = 2 * 1024 * 1024;
 
-/**
- * Git looks into a submodule with that one's own settings, which may name programs. So submodules
- * show only that they stand at another commit, which is also all that can be staged of them.
- */
-const NO_LOOK_INTO_SUBMODULES = "--ignore-submodules=dirty";
 export const GIT_STATUS_ARGS = [
   ...["status", "--porcelain=v2", "-z", "-b", "--untracked-files=all", NO_LOOK_INTO_SUBMODULES],
 ];

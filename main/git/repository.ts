@@ -15,6 +15,12 @@ export const LITERAL_PATHS = "--literal-pathspecs";
 /** Of an entry in the index that names another repository's commit. */
 export const SUBMODULE_MODE = "160000";
 
+/**
+ * Git looks into a submodule with that one's own settings, which may name programs. So submodules
+ * show only that they stand at another commit, which is also all that can be staged of them.
+ */
+export const NO_LOOK_INTO_SUBMODULES = "--ignore-submodules=dirty";
+
 interface RunOptions {
   maxBytes: number;
   input?: Buffer;

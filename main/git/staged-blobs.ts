@@ -1,6 +1,12 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { INSPECTED_FILE_BYTES, PATH_LIST_BYTES } from "./file-inspection";
-import { isComplete, listedPaths, type Repository, SUBMODULE_MODE } from "./repository";
+import {
+  isComplete,
+  listedPaths,
+  NO_LOOK_INTO_SUBMODULES,
+  type Repository,
+  SUBMODULE_MODE,
+} from "./repository";
 
 /** Room for the names of some ten thousand files, each with its ids. */
 const STAGED_LIST_BYTES = 8 * 1024 * 1024;
@@ -25,7 +31,7 @@ export interface StagedChanges {
 /** What a commit would change; nothing when it can't be listed. */
 export async function stagedChanges(repository: Repository): Promise<StagedChanges | undefined> {
   const args = ["diff", "--cached", "--raw", "--no-renames", "--no-abbrev", "-z"];
-  const output = await repository.read([...args, "--ignore-submodules=dirty"], {
+  const output = await repository.read([...args, NO_LOOK_INTO_SUBMODULES], {
     maxBytes: STAGED_LIST_BYTES,
   });
   const pieces = listedPaths(output);
