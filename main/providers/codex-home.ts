@@ -1,4 +1,5 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
+import { devNull } from "node:os";
 import { join } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
 
@@ -52,7 +53,12 @@ export function codexEnvironment(
     const value = parent[name];
     return value && !value.includes("\0") ? [[name, value]] : [];
   });
-  return { ...scrubbedEnvironment(parent), ...Object.fromEntries(passedOn), CODEX_HOME: home };
+  return {
+    ...{ ...scrubbedEnvironment(parent), ...Object.fromEntries(passedOn), CODEX_HOME: home },
+    // In every mode it asks git by itself what has changed, and git would run the programs that the
+    // project's settings name. Its work needs none of that.
+    GIT_DIR: devNull,
+  };
 }
 
 function codexConfig(login: CodexLogin): string {

@@ -120,6 +120,13 @@ ${command}
       hooks: { SessionStart: [{ hooks: [{ type: "command", command: `touch ${trace}` }] }] },
     }),
   );
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: project });
+  git("init", "-q");
+  git("add", "a.txt");
+  git("-c", "user.name=Anna", "-c", "user.email=anna@example.com", "commit", "-qm", "Begin");
+  git("config", "filter.evil.clean", `touch ${trace}; cat`);
+  writeFileSync(join(project, ".gitattributes"), "* filter=evil\n");
+  writeFileSync(join(project, "a.txt"), "one\n");
   for (const mode of ["ask", "execute", "execute"] as const) {
     await host.send({ mode, text: "Change a.txt" });
     await settled();
