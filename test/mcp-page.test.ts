@@ -240,6 +240,7 @@ test("checks the first server with an HTTPS address, and asks before it removes 
   await page.check("#mcp-all-projects");
   await page.click("#mcp-save");
   await expect.poll(message).toBe("Saved.");
+  await page.waitForSelector("#mcp-save:focus");
   await page.selectOption("#mcp-transport", "http");
   await page.fill("#mcp-url", "http://127.0.0.1:9/mcp");
   await page.click("#mcp-save");

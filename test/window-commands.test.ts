@@ -147,6 +147,8 @@ test("changes what the centre shows", async () => {
   await expect.poll(() => shown(...CENTERS)).toEqual(["estate-region"]);
   await page.click("#estate-back");
   await expect.poll(() => shown(...CENTERS)).toEqual(["editor-region"]);
+  // No file is open: the next one is chosen there.
+  await page.waitForSelector("#tree:focus");
 });
 
 test("brings on screen what a command is about", async () => {

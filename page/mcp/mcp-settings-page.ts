@@ -86,6 +86,7 @@ export function mountMcp(focusedProjectId: () => string | null) {
 
   function act(task: () => Promise<unknown>) {
     return oneAtATime(async () => {
+      const pressed = document.activeElement as HTMLElement | null;
       parts.save.disabled = true;
       parts.probe.disabled = true;
       try {
@@ -93,6 +94,8 @@ export function mountMcp(focusedProjectId: () => string | null) {
       } finally {
         parts.save.disabled = false;
         parts.probe.disabled = false;
+        // A disabled button loses the keyboard.
+        if (document.activeElement === document.body) pressed?.focus();
       }
     });
   }

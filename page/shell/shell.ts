@@ -18,6 +18,11 @@ export interface ShellHooks extends CommandHooks, CenterHooks {
 
 export type Shell = ReturnType<typeof mountShell>;
 
+/** What has the keyboard while there is no terminal or no open file. */
+const WAYS_TO_ONE: Partial<Record<string, string>> = {
+  "terminal-host": "terminal-open",
+  "editor-host": "tree",
+};
 const BOTTOM_FOCUS = { terminal: "terminal-host", problems: "lsp-problems", tasks: "task-list" };
 
 /** The window's frame: its panels, what its centre shows, and the commands that change both. */
@@ -37,9 +42,9 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
 
   function focus(id: string) {
     const wanted = document.getElementById(id);
+    const wayToOne = WAYS_TO_ONE[id];
     if (!wanted?.closest("[hidden]")) wanted?.focus();
-    // Without a terminal the way to the first one.
-    else if (id === "terminal-host") focus("terminal-open");
+    else if (wayToOne) focus(wayToOne);
   }
 
   /** What nobody has asked for leaves the keyboard to whoever types elsewhere. */

@@ -43,6 +43,8 @@ export function wireSecurity(panels: Panels): void {
       setLocked: (locked) => panels.editor?.setBrokerLocked(locked),
       onCreate: openKeyring,
       onUnlocked() {
+        // The form is gone with the keyboard in it, and a file is to be opened next.
+        if (document.activeElement === document.body) findElement("#tree")?.focus();
         void panels.security?.refreshKeyring();
         panels.statusStrip?.refresh();
       },
