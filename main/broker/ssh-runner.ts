@@ -19,7 +19,6 @@ interface SshRun extends SshTarget {
   timeoutMs: number;
   maxStdoutBytes: number;
   signal: AbortSignal;
-  onStarted?(): void;
 }
 
 export interface SshRunResult {
@@ -55,7 +54,6 @@ export async function runSsh(run: SshRun): Promise<SshRunResult> {
       client.exec(run.command, (error, channel) => {
         if (error) return giveUp();
         state.started = true;
-        run.onStarted?.();
         collect(channel);
       });
     });

@@ -4,7 +4,6 @@ import type { LanguageRoot } from "./language-locations";
 import type { LanguageOverrideStore } from "./language-overrides";
 import type { ProjectServer, ServerConsent } from "./language-server-consent";
 import {
-  type DiscoveryInput,
   discoverLanguageServices,
   type LanguageOverrides,
   languageServerArguments,
@@ -16,17 +15,12 @@ import { typeScriptBeside, typeScriptOfProject } from "./typescript-place";
 interface ServerChoiceInput {
   overrides: Pick<LanguageOverrideStore, "load">;
   consent: ServerConsent;
-  machine?: (projectRoot?: string) => DiscoveryInput;
 }
 
 /** Chooses the program that a slot starts: the user's own, one on the machine, or a project's. */
-export function createServerChoice({
-  overrides,
-  consent,
-  machine = thisMachine,
-}: ServerChoiceInput) {
+export function createServerChoice({ overrides, consent }: ServerChoiceInput) {
   function look(slot: LanguageSlotId, chosen: LanguageOverrides, projectRoot?: string) {
-    const { slots } = discoverLanguageServices(machine(projectRoot), chosen);
+    const { slots } = discoverLanguageServices(thisMachine(projectRoot), chosen);
     return slots.find(({ id }) => id === slot);
   }
 

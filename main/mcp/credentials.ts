@@ -25,10 +25,7 @@ interface Manifest {
 }
 
 /** The credentials of outside servers, in the keyring. */
-export function createMcpCredentials(
-  requireKeyring: () => KeyringPart,
-  makeGeneration = () => randomBytes(8).toString("hex"),
-) {
+export function createMcpCredentials(requireKeyring: () => KeyringPart) {
   const inTurn = createSerialQueue();
   const readSecret = (name: string) =>
     withSecrets(requireKeyring(), [name], null, (secret) => secret.toString("utf8"));
@@ -61,18 +58,15 @@ export function createMcpCredentials(
       }
       const before = parseManifest(readSecret(name));
       if (text.length <= MAX_ENTRY_LENGTH) await putSecret(name, "MCP credential", text);
-      else await storePieces(name, bytes, before);
+      else await storePieces(name, bytes);
       await removePieces(before);
     } finally {
       wipeBytes(bytes);
     }
   }
 
-  async function storePieces(name: string, bytes: Buffer, before: Manifest | undefined) {
-    const generation = makeGeneration();
-    if (!/^[0-9a-f]{16}$/.test(generation) || generation === before?.generation) {
-      throw new Error("Rejected MCP credential generation");
-    }
+  async function storePieces(name: string, bytes: Buffer) {
+    const generation = randomBytes(8).toString("hex");
     const text = bytes.toString("base64url");
     const count = Math.ceil(text.length / PIECE_LENGTH);
     const manifest = { generation, count, totalBytes: bytes.length, digest: digestOf(bytes) };

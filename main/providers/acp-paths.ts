@@ -4,9 +4,9 @@ import { fileURLToPath } from "node:url";
 import {
   canonicalExistingOrLexical,
   containsAbsolutePath,
+  HOST_PATH_STYLE,
   hasTraversal,
   isInsideRoot,
-  type PathStyle,
   pathApi,
 } from "../../base/path-containment";
 import type { CursorPolicy } from "../agent/provider-permissions";
@@ -33,14 +33,14 @@ function pathOfUrl(url: string): string | undefined {
  * Every place that the path may stand for, links followed, also when nothing exists there yet. A
  * relative one is meant from the agent's folder, which is one of the roots.
  */
-function placesMeant(raw: string, roots: readonly string[], style: PathStyle): string[] {
-  const api = pathApi(style);
+function placesMeant(raw: string, roots: readonly string[]): string[] {
+  const api = pathApi(HOST_PATH_STYLE);
   const path = namedPath(raw);
   if (path === undefined) return [];
-  if (api.isAbsolute(path)) return [canonicalExistingOrLexical(path, style)];
+  if (api.isAbsolute(path)) return [canonicalExistingOrLexical(path, HOST_PATH_STYLE)];
   // A Windows path such as "C:a" depends on what that drive's folder is.
-  if (style === "win32" && containsAbsolutePath(path)) return [];
-  return roots.map((root) => canonicalExistingOrLexical(api.join(root, path), style));
+  if (HOST_PATH_STYLE === "win32" && containsAbsolutePath(path)) return [];
+  return roots.map((root) => canonicalExistingOrLexical(api.join(root, path), HOST_PATH_STYLE));
 }
 
 /** True when every path lies inside a root, wherever links lead. */
@@ -48,15 +48,14 @@ export function pathsAllowed(
   paths: readonly string[],
   roots: readonly string[],
   emptyAllowed: boolean,
-  style: PathStyle,
 ): boolean {
   if (paths.length === 0) return emptyAllowed;
-  const granted = canonicalRoots(roots, style);
+  const granted = canonicalRoots(roots);
   return paths.every((path) => {
-    const places = placesMeant(path, granted, style);
+    const places = placesMeant(path, granted);
     return (
       places.length > 0 &&
-      places.every((place) => granted.some((root) => isInsideRoot(root, place, style)))
+      places.every((place) => granted.some((root) => isInsideRoot(root, place, HOST_PATH_STYLE)))
     );
   });
 }
@@ -65,19 +64,18 @@ export function pathsAllowed(
  * One that was renamed or deleted during the turn counts no more: a new file there would bring back
  * an all but empty folder in its place.
  */
-function canonicalRoots(roots: readonly string[], style: PathStyle) {
+function canonicalRoots(roots: readonly string[]) {
   return roots
     .filter((root) => existsSync(root))
-    .map((root) => canonicalExistingOrLexical(root, style));
+    .map((root) => canonicalExistingOrLexical(root, HOST_PATH_STYLE));
 }
 
 /** False for a file that holds secrets, and for one that can't be looked through. */
 export async function secretReadAllowed(
   raw: string,
   { readableRoots, safeguardPatterns }: CursorPolicy,
-  style: PathStyle,
 ): Promise<boolean> {
-  const places = placesMeant(raw, canonicalRoots(readableRoots, style), style);
+  const places = placesMeant(raw, canonicalRoots(readableRoots));
   const verdicts = places.map((place) => isHarmless(place, safeguardPatterns));
   return places.length > 0 && (await Promise.all(verdicts)).every(Boolean);
 }

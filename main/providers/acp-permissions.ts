@@ -1,6 +1,5 @@
 import {
   HOST_PATH_STYLE,
-  type PathStyle,
   writesAvoidProtectedRoots,
   writesReachGitFolder,
 } from "../../base/path-containment";
@@ -25,21 +24,19 @@ export async function decideCursorPermission(
   params: unknown,
   mode: AgentMode,
   permission: CursorPermission,
-  style: PathStyle = HOST_PATH_STYLE,
 ): Promise<string | null> {
   if (!isPlainObject(params) || !Array.isArray(params.options)) return null;
   const ids = texts(params.options, "optionId");
   const reject = ids.find((id) => /reject|deny|cancel/i.test(id)) ?? null;
   const allow = ALLOW_ONCE_IDS.find((id) => ids.includes(id));
   if (allow === undefined) return reject;
-  return (await isAllowed(params, mode, permission, style)) ? allow : reject;
+  return (await isAllowed(params, mode, permission)) ? allow : reject;
 }
 
 async function isAllowed(
   params: Record<string, unknown>,
   mode: AgentMode,
   permission: CursorPermission,
-  style: PathStyle,
 ): Promise<boolean> {
   const { kind, title } = toolCall(params);
   const locations = declaredLocations(params);
@@ -49,12 +46,12 @@ async function isAllowed(
     case "read":
     case "search":
     case "fetch":
-      return mayRead(kind, locations, permission, style);
+      return mayRead(kind, locations, permission);
     case "execute":
       return (
         mode === "execute" &&
         cursorShellRefusals(permission).length === 0 &&
-        mayWrite(locations, true, permission, style)
+        mayWrite(locations, true, permission)
       );
     case "edit":
     case "delete":
@@ -62,7 +59,7 @@ async function isAllowed(
       const { editAllowed, deleteAllowed, moveAllowed } = permission;
       const allowed = { edit: editAllowed, delete: deleteAllowed, move: moveAllowed }[kind];
       const paths = [...locations, ...declaredDiffs(params)];
-      return mode === "execute" && allowed && mayWrite(paths, false, permission, style);
+      return mode === "execute" && allowed && mayWrite(paths, false, permission);
     }
     default:
       return false;
@@ -87,14 +84,13 @@ async function mayRead(
   kind: "read" | "search" | "fetch",
   paths: readonly string[],
   permission: CursorPermission,
-  style: PathStyle,
 ): Promise<boolean> {
   const { readAllowed, readableRoots, safeguardEnabled } = permission;
-  if (!readAllowed || !pathsAllowed(paths, readableRoots, false, style)) return false;
+  if (!readAllowed || !pathsAllowed(paths, readableRoots, false)) return false;
   if (!safeguardEnabled) return true;
   // What a search will find can't be looked through before.
   if (kind !== "read") return false;
-  const verdicts = paths.map((path) => secretReadAllowed(path, permission, style));
+  const verdicts = paths.map((path) => secretReadAllowed(path, permission));
   return (await Promise.all(verdicts)).every(Boolean);
 }
 
@@ -102,13 +98,13 @@ function mayWrite(
   paths: readonly string[],
   emptyAllowed: boolean,
   { writableRoots, deniedWriteRoots = [] }: CursorPermission,
-  style: PathStyle,
 ): boolean {
-  if (!pathsAllowed(paths, writableRoots, emptyAllowed, style)) return false;
+  if (!pathsAllowed(paths, writableRoots, emptyAllowed)) return false;
   const plain = paths.flatMap((path) => namedPath(path) ?? []);
-  if (writesReachGitFolder(plain, writableRoots, style)) return false;
+  if (writesReachGitFolder(plain, writableRoots, HOST_PATH_STYLE)) return false;
   return (
-    plain.length === 0 || writesAvoidProtectedRoots(plain, writableRoots, deniedWriteRoots, style)
+    plain.length === 0 ||
+    writesAvoidProtectedRoots(plain, writableRoots, deniedWriteRoots, HOST_PATH_STYLE)
   );
 }
 

@@ -1,6 +1,5 @@
 import { existsSync, readFileSync, realpathSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { joinedPath } from "../../base/executables";
+import { delimiter, dirname, join } from "node:path";
 import { spawnInGroup } from "../../base/process-group";
 import { isPlainObject } from "../../common/checks";
 import type { McpServerSpec } from "../agent/provider-adapter";
@@ -83,27 +82,23 @@ export interface AdapterPlace {
   applicationExecutable?: string;
   home: string | undefined;
   searchPath: string;
-  platform?: NodeJS.Platform;
-  exists?(path: string): boolean;
 }
 
 export function discoverClaudeAcp(place: AdapterPlace): AdapterLaunch | null {
   const { appFolder, resourcesFolder, applicationExecutable, home, searchPath } = place;
-  const { platform = process.platform, exists = existsSync } = place;
-  const path = (...pieces: string[]) => joinedPath(platform, ...pieces);
-  const script = path(appFolder, "node_modules", CLAUDE_ACP_PACKAGE, "dist", "index.js");
-  if (applicationExecutable && exists(script)) {
+  const script = join(appFolder, "node_modules", CLAUDE_ACP_PACKAGE, "dist", "index.js");
+  if (applicationExecutable && existsSync(script)) {
     return { file: applicationExecutable, args: [script] };
   }
 
-  const name = platform === "win32" ? "claude-agent-acp.cmd" : "claude-agent-acp";
+  const name = process.platform === "win32" ? "claude-agent-acp.cmd" : "claude-agent-acp";
   const folders = [
-    path(resourcesFolder, "acp-adapters", "claude", "node_modules", ".bin"),
-    path(appFolder, "node_modules", ".bin"),
-    ...(home ? [path(home, ".local", "bin")] : []),
-    ...searchPath.split(platform === "win32" ? ";" : ":").filter(Boolean),
+    join(resourcesFolder, "acp-adapters", "claude", "node_modules", ".bin"),
+    join(appFolder, "node_modules", ".bin"),
+    ...(home ? [join(home, ".local", "bin")] : []),
+    ...searchPath.split(delimiter).filter(Boolean),
   ];
-  const file = folders.map((folder) => path(folder, name)).find(exists);
+  const file = folders.map((folder) => join(folder, name)).find(existsSync);
   return file === undefined ? null : { file, args: [] };
 }
 

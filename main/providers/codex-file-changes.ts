@@ -1,6 +1,5 @@
 import {
   HOST_PATH_STYLE,
-  type PathStyle,
   writesAvoidProtectedRoots,
   writesReachGitFolder,
   writesStayWithinRoots,
@@ -67,7 +66,6 @@ export function judgeFileChange(
   params: Params,
   reported: readonly string[],
   place: WritePlace | undefined,
-  style: PathStyle = HOST_PATH_STYLE,
 ): "accept" | "decline" | "ask" {
   const named = requestedPaths(params);
   if (!place || !named) return "decline";
@@ -75,9 +73,9 @@ export function judgeFileChange(
   if (paths.length === 0) return "ask";
   const { writableRoots, deniedWriteRoots } = place;
   const isAllowed =
-    writesStayWithinRoots(paths, writableRoots, style) &&
-    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, style) &&
-    !writesReachGitFolder(paths, writableRoots, style);
+    writesStayWithinRoots(paths, writableRoots, HOST_PATH_STYLE) &&
+    writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, HOST_PATH_STYLE) &&
+    !writesReachGitFolder(paths, writableRoots, HOST_PATH_STYLE);
   return isAllowed ? "accept" : "decline";
 }
 

@@ -34,7 +34,8 @@ export async function readLoginShellPath(
 let known: { at: number; value: Promise<string | undefined> } | undefined;
 
 /** The same for whoever asks again within some seconds: shells can be slow to start. */
-export function cachedLoginShellPath(now = Date.now()): Promise<string | undefined> {
+export function cachedLoginShellPath(): Promise<string | undefined> {
+  const now = Date.now();
   if (!known || now - known.at > KEPT_MS) known = { at: now, value: readLoginShellPath() };
   return known.value;
 }

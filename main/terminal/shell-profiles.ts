@@ -26,14 +26,13 @@ interface ProfileStore {
 interface ShellProfilesInput {
   userDataRoot: string;
   discover?(): DiscoveredShell[];
-  platform?: NodeJS.Platform;
 }
 
 export type ShellProfiles = ReturnType<typeof createShellProfiles>;
 
 /** The machine's shells with what the user chose for each, kept in `terminals.json`. */
 export function createShellProfiles(input: ShellProfilesInput) {
-  const { userDataRoot, discover = discoverShells, platform = process.platform } = input;
+  const { userDataRoot, discover = discoverShells } = input;
   const store = createJsonStore<ProfileStore | undefined>({
     path: join(userDataRoot, "terminals.json"),
     parse: parseStore,
@@ -63,7 +62,7 @@ export function createShellProfiles(input: ShellProfilesInput) {
     catalog: () => catalogAfter((current) => current),
     find,
     /** The shells of now; those that were there before keep what the user chose. */
-    refresh: () => catalogAfter((current) => mergeDiscoveredShells(current, fitShells(), platform)),
+    refresh: () => catalogAfter((current) => mergeDiscoveredShells(current, fitShells())),
     setPolicy: (id: string, agentPolicy: PolicyDecision) =>
       catalogAfter((current) => withProfile(current, id, { agentPolicy })),
     setEnabled: (id: string, enabled: boolean) =>
@@ -97,9 +96,8 @@ const newProfile = ({ name, file, args }: DiscoveredShell): ShellProfile => ({
 function mergeDiscoveredShells(
   current: ProfileStore,
   shells: readonly DiscoveredShell[],
-  platform: NodeJS.Platform,
 ): ProfileStore {
-  const key = (path: string) => (platform === "win32" ? path.toLowerCase() : path);
+  const key = (path: string) => (process.platform === "win32" ? path.toLowerCase() : path);
   const known = new Map(current.profiles.map((profile) => [key(profile.executable), profile]));
   const profiles = shells.map((shell) => {
     const { id, enabled, agentPolicy } = known.get(key(shell.file)) ?? newProfile(shell);

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { posix, win32 } from "node:path";
+import { isAbsolute } from "node:path";
 import type { PtyAdapter, PtyHandle } from "../../base/pseudo-terminal";
 import type {
   TerminalEvent,
@@ -40,8 +40,6 @@ interface TerminalSessionsInput {
   resolveCwd(rootId: string): Promise<string>;
   /** Settles when every window has taken it. */
   emit(event: TerminalEvent): Promise<void>;
-  platform?: NodeJS.Platform;
-  env?: NodeJS.ProcessEnv;
 }
 
 export type TerminalSessions = ReturnType<typeof createTerminalSessions>;
@@ -58,7 +56,6 @@ const RESET = "\x1bc";
 /** The running shells and those that ran since the start. Every window shares them. */
 export function createTerminalSessions(input: TerminalSessionsInput) {
   const { adapter, profiles, preferences, transcripts, emit } = input;
-  const { platform = process.platform, env = process.env } = input;
   const sessions = new Map<string, TerminalSession>();
 
   function find(id: string, ...states: TerminalState[]): TerminalSession {
@@ -75,15 +72,15 @@ export function createTerminalSessions(input: TerminalSessionsInput) {
 
   async function prepare({ profileId, rootId }: SessionStart, name?: string) {
     const profile = await profiles.find(profileId);
-    const { isAbsolute } = platform === "win32" ? win32 : posix;
     if (!profile?.enabled || !isAbsolute(profile.executable) || !existsSync(profile.executable)) {
       throw rejected();
     }
     const { name: profileName, executable: file, args } = profile;
     const cwd = rootId === null ? input.home() : await input.resolveCwd(rootId);
     const launch = await integrationLaunch({
-      ...{ executable: file, args, platform, preferences: await preferences.load() },
-      ...{ env: terminalEnvironment(env), terminalName: name ?? profileName },
+      ...{ executable: file, args, preferences: await preferences.load() },
+      platform: process.platform,
+      ...{ env: terminalEnvironment(process.env), terminalName: name ?? profileName },
     });
     return { ...launch, file, cwd, profileName };
   }

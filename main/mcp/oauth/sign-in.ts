@@ -17,18 +17,17 @@ interface SignInRequest {
   scopes: readonly string[];
   openBrowser(url: string): unknown;
   web: WebClient;
-  /** For the user in the browser. */
-  timeoutMs?: number;
   /** Gives up the wait for the browser. */
   signal?: AbortSignal;
 }
 
+/** For the user in the browser. */
 const BROWSER_MS = 300_000;
 const NOT_FINISHED = "Browser sign-in did not finish.";
 
 /** Signs in to an outside server with the user's browser. Fails with a text for the user. */
 export async function signInWithBrowser(request: SignInRequest): Promise<McpOAuthCredential> {
-  const { endpoint, scopes, openBrowser, web, timeoutMs = BROWSER_MS, signal } = request;
+  const { endpoint, scopes, openBrowser, web, signal } = request;
   const resource = await findResource(requireHttpsUrl(endpoint), web);
   const [issuer] = resource.authorizationServers;
   if (!issuer) throw new Error("Could not discover OAuth metadata.");
@@ -47,7 +46,7 @@ export async function signInWithBrowser(request: SignInRequest): Promise<McpOAut
     });
     signal?.throwIfAborted();
     await openBrowser(url);
-    const code = await inTime(listener.code, timeoutMs, signal);
+    const code = await inTime(listener.code, signal);
     if (code.length > 2048 || code.includes(" ")) throw new Error(NOT_FINISHED);
     return await exchangeCode(server, web, {
       ...{ code, verifier, redirectUri, clientId, resource: resource.resource },
@@ -117,10 +116,10 @@ function isAtlassian(resource: string): boolean {
   return resource.startsWith(`${new URL(endpoint).origin}/`);
 }
 
-function inTime(code: Promise<string>, timeoutMs: number, signal?: AbortSignal): Promise<string> {
+function inTime(code: Promise<string>, signal?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(NOT_FINISHED));
-    const timer = setTimeout(giveUp, timeoutMs).unref();
+    const timer = setTimeout(giveUp, BROWSER_MS).unref();
     signal?.addEventListener("abort", giveUp);
     if (signal?.aborted) giveUp();
     code.then(resolve, reject).finally(() => clearTimeout(timer));
