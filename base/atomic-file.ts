@@ -5,8 +5,8 @@ import { dirname } from "node:path";
 export const PRIVATE_FILE_MODE = 0o600;
 export const PRIVATE_DIRECTORY_MODE = 0o700;
 
-export function appliesPosixModes(platform: NodeJS.Platform = process.platform): boolean {
-  return platform !== "win32";
+export function appliesPosixModes(): boolean {
+  return process.platform !== "win32";
 }
 
 /** Makes a folder that no other user can look into, also when others made it before. */

@@ -57,15 +57,15 @@ const F_SETFD = 2;
 const FD_CLOEXEC = 1;
 
 /** Starts programs, shells above all, in terminals of their own. */
-export function createPtyAdapter(platform: NodeJS.Platform = process.platform): PtyAdapter {
-  const requireNative = lazy(() => loadNative(platform));
+export function createPtyAdapter(): PtyAdapter {
+  const requireNative = lazy(loadNative);
 
   return {
     open({ file, args, ...options }) {
-      requireStartable(file, options, platform);
+      requireStartable(file, options);
       const { spawn, keepFromChildren } = requireNative();
       const terminal = spawn(file, args, { ...options, name: "xterm-256color" });
-      if (platform !== "win32") {
+      if (process.platform !== "win32") {
         keepFromChildren((terminal as UnixPty).fd);
         readToTheEnd(terminal as UnixPty);
         guardGroup(terminal.pid, terminal.onExit);
@@ -85,7 +85,7 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
           output.resume();
           terminal.kill();
           const end = () => endProcessGroup(terminal);
-          if (platform === "win32") end();
+          if (process.platform === "win32") end();
           else setTimeout(end, GOODBYE_MS).unref();
         },
         onData: (listener) => void output.events.on("data", listener),
@@ -96,7 +96,8 @@ export function createPtyAdapter(platform: NodeJS.Platform = process.platform): 
 }
 
 /** Compiled code, which takes a moment to load. */
-function loadNative(platform: NodeJS.Platform) {
+function loadNative() {
+  const { platform } = process;
   const load = createRequire(import.meta.url);
   const { spawn } = load("@lydell/node-pty") as NodePty;
   if (platform === "win32") return { spawn, keepFromChildren: () => undefined };
@@ -211,14 +212,8 @@ function readAvailable(fd: number, buffer: Buffer): number {
 }
 
 /** The terminal itself would open, and only its first line would tell that there is no program. */
-function requireStartable(
-  file: string,
-  { cwd, env }: Pick<PtyLaunch, "cwd" | "env">,
-  platform: NodeJS.Platform,
-) {
-  const program = isAbsolute(file)
-    ? file
-    : resolveExecutableName(file, env.PATH ?? "", { platform });
+function requireStartable(file: string, { cwd, env }: Pick<PtyLaunch, "cwd" | "env">) {
+  const program = isAbsolute(file) ? file : resolveExecutableName(file, env.PATH ?? "");
   if (!program) throw new Error(`${file} was not found`);
   accessSync(program, constants.X_OK);
   if (!statSync(cwd).isDirectory()) throw new Error(`${cwd} is not a folder`);

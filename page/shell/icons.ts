@@ -90,8 +90,8 @@ export function icon(name: GlyphName): SVGSVGElement {
 }
 
 /** Puts the pictures into the markup: each element with a glyph's name in `data-icon` gets it. */
-export function paintIcons(root: ParentNode = document): void {
-  for (const host of root.querySelectorAll<HTMLElement>("[data-icon]")) {
+export function paintIcons(): void {
+  for (const host of document.querySelectorAll<HTMLElement>("[data-icon]")) {
     const name = host.dataset.icon ?? "";
     if (Object.hasOwn(GLYPHS, name) && !host.querySelector("svg")) {
       host.append(icon(name as GlyphName));
@@ -112,10 +112,10 @@ const OUTLINES = {
   activity: ["M3 12h4l3-8 4 16 3-8h4"],
 };
 
-export function lucideIcon(name: keyof typeof OUTLINES, size = 16): SVGSVGElement {
+export function lucideIcon(name: keyof typeof OUTLINES): SVGSVGElement {
   return drawing(`icon lucide-icon lucide-${name}`, 24, OUTLINES[name], {
-    width: String(size),
-    height: String(size),
+    width: "16",
+    height: "16",
     focusable: "false",
     fill: "none",
     stroke: "currentColor",
