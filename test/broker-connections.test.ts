@@ -195,8 +195,11 @@ test("changes, switches off and deletes what is stored", async () => {
   await page.getByRole("button", { name: "Edit sales" }).click();
   // No longer offered, and so it blocks.
   await expect.poll(() => choice("Data changes").inputValue()).toBe("");
+  // Another window has put one above it.
+  main.connections = [{ ...sales, id: "bills", alias: "bills" }, sales];
   await save();
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByText("bills").waitFor();
   await hasKeyboard(page.getByRole("button", { name: "Edit sales" }));
   await page.getByRole("button", { name: "Disable sales" }).press("Enter");
   await expect.poll(() => payloads("vantor:connections:save")).toHaveLength(2);

@@ -50,14 +50,16 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
       ? summary.connections.filter((record) => record.kind === kind).map(connectionRow)
       : [];
     const empty = isUnlocked ? TABS[kind].empty : "Unlock Vantor Broker to view connections";
-    const pressed = buttons().indexOf(document.activeElement as HTMLButtonElement);
+    const focused = document.activeElement as HTMLElement | null;
+    const id = focused?.closest<HTMLElement>(".connection")?.dataset.id;
+    const action = buttonsOf(id).indexOf(focused as HTMLButtonElement);
     parts.connections.replaceChildren(...(rows.length > 0 ? rows : [el("li", {}, empty)]));
-    // The keyboard stays on the action that was just taken, or near it when its row is gone.
-    if (pressed >= 0) (buttons()[pressed] ?? buttons().at(-1) ?? add).focus();
+    // The keyboard stays on the action that was just taken, and near a connection that is gone.
+    if (action >= 0) (buttonsOf(id)[action] ?? add).focus();
   }
 
-  const buttons = () => [
-    ...parts.connections.querySelectorAll<HTMLButtonElement>("button:enabled"),
+  const buttonsOf = (id?: string) => [
+    ...parts.connections.querySelectorAll<HTMLButtonElement>(`[data-id="${id}"] button`),
   ];
 
   function connectionRow(record: ConnectionRecord) {
@@ -74,7 +76,7 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
         { type: "button", className: "quiet", ariaLabel: `${label} ${alias}`, disabled, onclick },
         label,
       );
-    return el(
+    const row = el(
       "li",
       { className: "connection" },
       el("h4", { className: "truncate" }, alias),
@@ -89,6 +91,8 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
         button("Delete", isGone, () => remove(record)),
       ),
     );
+    row.dataset.id = record.id;
+    return row;
   }
 
   function detailOf(record: ConnectionRecord) {
