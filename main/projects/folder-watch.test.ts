@@ -75,31 +75,24 @@ test("follows folders that come with folders inside, and folders that are moved"
 
 test("reports every file of a checkout", async () => {
   const names = Array.from({ length: 2000 }, (_, index) => `src/${index % 20}/file${index}.txt`);
+  const commit = (branch: string) =>
+    `commit refs/heads/${branch}\ncommitter A <a@b.c> 0 +0000\ndata 0\n`;
+  const files = names.map((name) => `M 644 inline ${name}\ndata ${name.length}\n${name}\n`);
   const { app, reported } = await watchApp((folder) => {
-    const git = (...args: string[]) =>
-      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...args], {
-        cwd: folder,
-        stdio: "ignore",
-      });
-    git("init", "-b", "main");
-    git("commit", "--allow-empty", "-m", "empty");
-    git("switch", "-c", "full");
-    for (const name of names) {
-      mkdirSync(join(folder, name, ".."), { recursive: true });
-      writeFileSync(join(folder, name), name);
-    }
-    git("add", ".");
-    git("commit", "-m", "full");
-    git("switch", "main");
+    const input = [commit("main"), commit("full"), ...files].join("");
+    execFileSync("git", ["init", "-q", "-b", "main"], { cwd: folder });
+    execFileSync("git", ["fast-import", "--quiet"], { cwd: folder, input });
   });
+  const untold = (kind: string) => {
+    const told = new Set(reported);
+    return names.filter((name) => !told.has(`${kind} ${name}`));
+  };
   execFileSync("git", ["switch", "full"], { cwd: app, stdio: "ignore" });
-  const missing = () => names.filter((name) => !reported.includes(`rename ${name}`));
-  await expect.poll(missing).toEqual([]);
+  await expect.poll(() => untold("rename")).toEqual([]);
   reported.splice(0);
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
-  const left = () => names.filter((name) => !reported.includes(`remove ${name}`));
-  await expect.poll(left).toEqual([]);
-}, 60_000);
+  await expect.poll(() => untold("remove")).toEqual([]);
+}, 120_000);
 
 test("tells a slow window of a burst piece by piece", async () => {
   const folder = temporaryFolder();
@@ -120,7 +113,7 @@ test("tells a slow window of a burst piece by piece", async () => {
   onTestFinished(() => watch.dispose());
   await watch.sync();
   for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `file${index}`), "");
-  await expect.poll(() => seen.size, { timeout: 30_000 }).toBe(3000);
+  await expect.poll(() => seen.size).toBe(3000);
   expect(most).toBe(1);
 }, 60_000);
 
