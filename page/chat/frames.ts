@@ -38,7 +38,8 @@ export function createFrames({ draw, step, settle }: Drawing): () => void {
     for (let count = 0; isMore && count < pieces; count += 1) isMore = step();
     settle();
     lastFrame = isMore ? now : Number.POSITIVE_INFINITY;
-    if (isMore) ask();
+    // Frames in a row would keep the answers of the main process from their turn.
+    if (isMore) setTimeout(ask);
     else pieces = Math.min(pieces, FIRST_PIECES);
   }
 

@@ -36,6 +36,8 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
     list.lastElementChild?.querySelector(".question-form"),
   );
   const views = new Map<ChatTurn, TurnView>();
+  /** The turns that may lack a piece, the newest last. */
+  let toDraw: ChatTurn[] = [];
   let shown: ChatState | undefined;
   /** The reply that is being written, or was until just now. It is read out. */
   let live: ChatTurn | null = null;
@@ -100,25 +102,31 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
       const isOther = chat !== shown;
       if (isOther) showChat(chat);
       const turns = chat?.turns ?? [];
+      const known = new Set(turns);
       empty.hidden = turns.length > 0;
       for (const [turn, view] of views) {
-        if (turns.includes(turn)) continue;
+        if (known.has(turn)) continue;
         for (const element of view.elements) element.remove();
         views.delete(turn);
       }
+      toDraw = [];
       if (!chat) return;
       if (chat.running) live = chat.activeTurn;
       const isNew = !isOther && turns.some((turn) => turn.message && !views.has(turn));
       for (const turn of turns) (views.get(turn) ?? addTurn(chat, turn)).update();
+      toDraw = [...turns];
       if (isOther || isNew) end.toEnd();
     },
 
     /** Draws a piece of the newest reply that lacks one. True while there is more to draw. */
     step(): boolean {
       clearTimeout(quiet);
-      for (const [turn, view] of [...views].reverse()) {
+      for (let turn = toDraw.at(-1); turn; turn = toDraw.at(-1)) {
+        const view = views.get(turn);
         drawing = turn;
-        if (view.step()) return true;
+        if (view?.step()) return true;
+        toDraw.pop();
+        if (!view) continue;
         const isWriting = shown?.running && turn === shown.activeTurn;
         if (isWriting) quiet = setTimeout(() => finish(turn, view), QUIET_MS);
         else finish(turn, view);
