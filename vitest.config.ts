@@ -1,7 +1,11 @@
 import { defineConfig } from "vitest/config";
 
-/** A second, as is usual, is soon over where other programs run. */
-const PATIENT = { poll: { timeout: 30_000 } };
+/** The usual limits, of seconds, are soon over where other programs run. */
+const PATIENT = {
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
+};
 
 /** Vantor asks the user's shell for its search path. What a developer's own starts has no place here. */
 const PLAIN_SHELL = { SHELL: "/bin/sh" };
@@ -13,9 +17,7 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{common,base,bridge,desktop,main,src,page}/**/*.test.ts"],
-          // Tests on random or very long texts take their time where other programs run.
-          testTimeout: 60_000,
-          expect: PATIENT,
+          ...PATIENT,
           env: PLAIN_SHELL,
         },
       },
@@ -24,9 +26,7 @@ export default defineConfig({
         test: {
           name: "window",
           include: ["test/**/*.test.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: PATIENT,
+          ...PATIENT,
           env: PLAIN_SHELL,
           maxWorkers: 4,
           // The report names what passed only at the second try.

@@ -216,7 +216,7 @@ test("refuses what the policy blocks, and whatever was asked before a lock", asy
   expect(await asked).toMatchObject({ reason: "keyring_locked" });
 });
 
-test("answers rows without the secrets that led to them", { timeout: 120_000 }, async () => {
+test("answers rows without the secrets that led to them", async () => {
   const ssh = await startSshServer();
   const database = await startDatabaseServer();
   const { state, broker, beginTurn } = await openBroker({ ssh, database });

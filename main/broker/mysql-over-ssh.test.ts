@@ -13,7 +13,7 @@ beforeAll(async () => {
   return async () => {
     for (const stop of stops) await stop();
   };
-}, 120_000);
+});
 
 type Request = Parameters<typeof executeMySqlOverSsh>[0];
 

@@ -92,7 +92,7 @@ test("reports every file of a checkout", async () => {
   reported.splice(0);
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
   await expect.poll(() => untold("remove")).toEqual([]);
-}, 120_000);
+});
 
 test("tells a slow window of a burst piece by piece", async () => {
   const folder = temporaryFolder();
@@ -115,7 +115,7 @@ test("tells a slow window of a burst piece by piece", async () => {
   for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `file${index}`), "");
   await expect.poll(() => seen.size).toBe(3000);
   expect(most).toBe(1);
-}, 60_000);
+});
 
 test("tells when the folder itself is gone and when it is back", async () => {
   const { base, app, sees, clear } = await watchApp();

@@ -27,8 +27,7 @@ const pem = generateKeyPairSync("rsa", { modulusLength: 2048 })
   .privateKey.export({ type: "pkcs1", format: "pem" })
   .toString();
 
-// The search for a large key's primes takes as long as it takes.
-describe("of the keys that ssh-keygen makes", { timeout: 60_000 }, () => {
+describe("of the keys that ssh-keygen makes", () => {
   test.each([
     ["ssh-ed25519", ["-t", "ed25519"]],
     ["ssh-rsa", ["-t", "rsa", "-b", "4096"]],
