@@ -133,6 +133,7 @@ test("changes what the centre shows", async () => {
   await expect
     .poll(() => shown("command-palette", ...CENTERS, "settings-security"))
     .toEqual(["settings-region", "settings-security"]);
+  await page.waitForSelector("[data-part=passphrase]:focus");
   await page.focus("[data-settings=mcp]");
   await page.keyboard.press("ArrowDown");
   // Not in the list of themes, the first thing on the page between.

@@ -35,6 +35,8 @@ export interface CommandHooks {
   onRunTask?(): unknown;
   onCancelTask?(): unknown;
   toggleWordWrap?(): unknown;
+  /** The settings' page for it is open. */
+  onSecurity?(): unknown;
 }
 
 /** What the commands do with the window itself. */
@@ -74,7 +76,10 @@ export function createShellCommands(shell: ShellActions, editor: ShellEditor, ho
   };
 
   const settings = () => shell.openSettings("account");
-  const security = () => shell.openSettings("security");
+  const security = () => {
+    shell.openSettings("security");
+    hooks.onSecurity?.();
+  };
 
   const commands: Record<string, (() => unknown) | undefined> = {
     ...Object.fromEntries(

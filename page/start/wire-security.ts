@@ -26,10 +26,7 @@ export function wireSafeguard(panels: Panels): void {
 /** The keyring decides what much of the window can do: its state goes to all who follow it. */
 export function wireSecurity(panels: Panels): void {
   requireRegion(SINGLE_REGIONS.security);
-  function openKeyring() {
-    panels.shell?.openSettings("security");
-    panels.security?.showSecurityAccess();
-  }
+  const openKeyring = () => panels.shell?.dispatchCorvendexCommand("security");
   const unlockForm = mountBrokerUnlock(
     {
       form: requireElement("form#editor-unlock"),
@@ -90,9 +87,6 @@ export function wireStatusStrip(panels: Panels): void {
       message: requireElement("#status-message"),
       grant: requireElement("#status-grant"),
     },
-    () => {
-      panels.shell?.dispatchCorvendexCommand("security");
-      panels.security?.showSecurityAccess();
-    },
+    () => panels.shell?.dispatchCorvendexCommand("security"),
   );
 }

@@ -31,6 +31,7 @@ export function wireShell(
     onNewChat: () => panels.chat?.newChat(),
     onGitOpen: () => panels.git?.refresh(),
     toggleWordWrap,
+    onSecurity: () => panels.security?.showSecurityAccess(),
     onSettingsSection: (section) => refreshSection(panels, section),
     onMemoryOpen: (request) => showMemory(panels, request),
     onMemoryClose: () => panels.memoryChrome?.suspend(),
