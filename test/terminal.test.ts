@@ -169,10 +169,14 @@ test("terminals are restarted, renamed, shared and closed", async () => {
 
 test("output that asks for endless work leaves the window answering", async () => {
   const app = await startWith("bash");
+  const endless = [
+    ...Array.from("bILMSTZ", (final) => `x\x1b[2147483647${final}`),
+    `a${"\u0301".repeat(200_000)}`,
+    `\x1b]4;${"1;0;".repeat(200_000)}\x07`,
+  ];
+  writeFileSync(join(app.project, "endless"), endless.join(""));
   await openTerminal(app);
-  await app.page.keyboard.type(
-    "for c in b I L M S T Z; do printf 'x\\033[2147483647'$c; done; clear; echo still he''re\n",
-  );
+  await app.page.keyboard.type("cat endless; clear; echo still he''re\n");
   await shows(app.page, /still here/);
   await app.stop();
 });

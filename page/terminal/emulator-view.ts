@@ -9,9 +9,17 @@ import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
 const SCROLLBACK_LINES = 2000;
-/** What these do is done as often as the program says, and the window waits for it. */
-const REPEATING = ["b", "I", "L", "M", "S", "T", "Z"];
-const MAX_REPEATS = 1000;
+/**
+ * Each of these does something as often as the program says, and the window waits for it: to lines, or
+ * within one. More often than there is room is never meant.
+ */
+const REPEATED_ON_LINES = ["L", "M", "S", "T"];
+const REPEATED_IN_LINE = ["b", "I", "Z"];
+/** Sets colours of the palette and asks for them; the time grows with the square of the length. */
+const PALETTE_COMMAND = 4;
+const MAX_PALETTE_LENGTH = 10_000;
+/** All of these share a place with the sign before them, and a place with thousands takes for ever. */
+const ENDLESS_SIGN = /([\p{M}\p{Cf}\u1160-\u11ff]{32})[\p{M}\p{Cf}\u1160-\u11ff]+/gu;
 
 /** One emulator in a container of its own. Several lie in the panel, and one of them is shown. */
 export interface EmulatorView {
@@ -37,9 +45,14 @@ export function createEmulatorView(
   const terminal = new Terminal({ ...optionsFor(preferences()), scrollback: SCROLLBACK_LINES });
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
-  for (const final of REPEATING) {
-    terminal.parser.registerCsiHandler({ final }, ([times]) => Number(times) > MAX_REPEATS);
-  }
+  const ignoreAbove = (room: () => number) => (final: string) =>
+    terminal.parser.registerCsiHandler({ final }, ([times]) => Number(times) > room());
+  REPEATED_ON_LINES.forEach(ignoreAbove(() => terminal.rows));
+  REPEATED_IN_LINE.forEach(ignoreAbove(() => terminal.cols));
+  terminal.parser.registerOscHandler(
+    PALETTE_COMMAND,
+    (colours) => colours.length > MAX_PALETTE_LENGTH,
+  );
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
 
@@ -65,7 +78,8 @@ export function createEmulatorView(
       else terminal.resize(Math.min(wanted.cols, maxCols), Math.min(wanted.rows, maxRows));
       return { cols: terminal.cols, rows: terminal.rows };
     },
-    write: (text) => new Promise((resolve) => terminal.write(text, resolve)),
+    write: (text) =>
+      new Promise((resolve) => terminal.write(text.replace(ENDLESS_SIGN, "$1"), resolve)),
     redraw() {
       terminal.clearTextureAtlas();
       terminal.refresh(0, terminal.rows - 1);

@@ -31,6 +31,29 @@ interface SessionHooks {
   focusNew(): void;
 }
 
+/**
+ * One piece is under way at a time, and takes along what has come meanwhile: the terminal answers
+ * programs, too, and one can ask it a hundred thousand things at once.
+ */
+function createSender(sessionId: string): (data: string) => Promise<void> {
+  let unsent = "";
+  let isSending = false;
+  return async (data) => {
+    unsent += data;
+    if (isSending) return;
+    isSending = true;
+    while (unsent !== "") {
+      const pieces = unsent.match(PIECES) ?? [];
+      unsent = "";
+      for (const piece of pieces) {
+        // One that has ended takes nothing any more.
+        await vantor.terminal.write({ sessionId, data: piece }).catch(() => undefined);
+      }
+    }
+    isSending = false;
+  };
+}
+
 /** What can be done with the terminals. Each command fails with the main process's own words. */
 export function createSessionCommands(parts: SessionParts, state: PanelState, hooks: SessionHooks) {
   const { shown } = state;
@@ -79,12 +102,7 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
     const { id } = session;
     lastNumber += 1;
     shown.set(id, { session, view, number: lastNumber, color: "default" });
-    // One that has ended takes nothing any more.
-    view.terminal.onData((data) => {
-      for (const piece of data.match(PIECES) ?? []) {
-        vantor.terminal.write({ sessionId: id, data: piece }).catch(() => undefined);
-      }
-    });
+    view.terminal.onData(createSender(id));
     void view.write(early.get(id) ?? "");
     early.delete(id);
   }
