@@ -110,6 +110,7 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
         views.delete(turn);
       }
       toDraw = [];
+      clearTimeout(quiet);
       if (!chat) return;
       if (chat.running) live = chat.activeTurn;
       const isNew = !isOther && turns.some((turn) => turn.message && !views.has(turn));
@@ -120,7 +121,6 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
 
     /** Draws a piece of the newest reply that lacks one. True while there is more to draw. */
     step(): boolean {
-      clearTimeout(quiet);
       for (let turn = toDraw.at(-1); turn; turn = toDraw.at(-1)) {
         const view = views.get(turn);
         drawing = turn;
