@@ -60,6 +60,8 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await expect.poll(() => page.textContent(".cm-activeLine")).toBe("three");
 
   await say("execute", "Wait", { say: "Waiting" }, { hang: true });
+  // A turn that is stopped before its agent has it leaves no job.
+  await expect.poll(reply).toContain("Waiting");
   await becomes("Working");
   await page.click("#agent-cancel");
   await becomes("Canceled");
