@@ -77,7 +77,13 @@ export async function openStage(options: StageOptions): Promise<Stage> {
       page.evaluate((now) => {
         performance.now = () => now;
       }, ms),
-    close: () => context.close(),
+    async close() {
+      await context.close();
+      if (process.env.VITEST) return;
+      // A bench would wait for the browser's end.
+      await (await browser)?.close();
+      browser = undefined;
+    },
   };
 }
 
