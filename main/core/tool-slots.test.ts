@@ -8,12 +8,12 @@ const echo = (text: string) => async (signal: AbortSignal) =>
 test("the newest read of a slot cancels the one before, and no other slot's", async () => {
   const slots = createToolSlots();
   const older = slots.newest("a", sleep);
-  const other = slots.newest("b", sleep);
+  const other = expect(slots.newest("b", sleep)).rejects.toThrow("Cancelled");
   const newer = slots.newest("a", echo("newer"));
   await expect(older).rejects.toThrow("Cancelled");
   expect(await newer).toBe("newer");
   slots.stopAll();
-  await expect(other).rejects.toThrow("Cancelled");
+  await other;
 });
 
 test("a read that starts several programs stays cancelled between them", async () => {
@@ -29,10 +29,12 @@ test("a read that starts several programs stays cancelled between them", async (
 
 test("tasks that hold a slot run side by side and are cancelled together", async () => {
   const slots = createToolSlots();
-  const running = [slots.hold("a", sleep), slots.hold("a", sleep)];
+  // Both are watched from the start: they may end in either order.
+  const ends = Promise.allSettled([slots.hold("a", sleep), slots.hold("a", sleep)]);
   expect(await slots.hold("a", echo("beside them"))).toBe("beside them");
   slots.cancel("a");
-  for (const task of running) await expect(task).rejects.toThrow("Cancelled");
+  const cancelled = { status: "rejected", reason: new Error("Cancelled") };
+  expect(await ends).toEqual([cancelled, cancelled]);
 });
 
 test("says plainly that a program can't be started", async () => {

@@ -59,9 +59,9 @@ test("a newer status ends the page's older one, and nothing else", async () => {
   }
   expect(await diff).toMatchObject({ binary: false });
 
-  const waiting = status();
+  const waiting = expect(status()).rejects.toThrow("Cancelled");
   await ask("vantor:git:cancel");
-  await expect(waiting).rejects.toThrow("Cancelled");
+  await waiting;
   await expect(ask("vantor:git:cancel", {} as never)).rejects.toThrow("Rejected git request");
 });
 

@@ -170,9 +170,10 @@ test("a folder in place of a program is no server", async () => {
   const bin = join(app.projects[0]?.path ?? "", "node_modules/.bin/intelephense");
   mkdirSync(bin, { recursive: true });
   const start = app.languageServers.start({ slot: "php", manual: true });
+  const refused = expect(start).rejects.toThrow("Language server is unavailable");
   await expect.poll(() => app.questions).toHaveLength(1);
   app.answerServerConsent(app.questions[0]?.requestId ?? "", true, PAGE);
-  await expect(start).rejects.toThrow("Language server is unavailable");
+  await refused;
   expect(app.phase("php")).toBe("stopped");
 });
 

@@ -307,9 +307,10 @@ test("a scope that was discarded while it waited for its turn is not applied", a
   });
   const other = enqueue("other", () => held);
   const applying = ask("vantor:scope:apply", { draftId });
+  const refused = expect(applying).rejects.toThrow("Rejected scope request");
   await ask("vantor:scope:cancel", { draftId });
   finish();
   await other;
-  await expect(applying).rejects.toThrow("Rejected scope request");
+  await refused;
   expect(await ask("vantor:projects:list")).toEqual(before);
 });

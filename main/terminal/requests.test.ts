@@ -105,8 +105,9 @@ test("a restart that can't be done leaves the session as it was", async () => {
   await expect(ask("vantor:terminal:restart", { sessionId: id })).rejects.toThrow(REJECTED);
   await ask("vantor:terminal:setEnabled", { profileId, enabled: true });
   const restarting = ask("vantor:terminal:restart", { sessionId: id });
+  const refused = expect(restarting).rejects.toThrow(REJECTED);
   await ask("vantor:terminal:close", { sessionId: id });
-  await expect(restarting).rejects.toThrow(REJECTED);
+  await refused;
   expect((await ask("vantor:terminal:sessions")).find((each) => each.id === id)?.state).toBe(
     "closed",
   );
