@@ -15,9 +15,13 @@ export async function startDatabaseServer(
 ) {
   const folder = temporaryFolder(whenDone);
   const [data, socket] = [join(folder, "data"), join(folder, "db.sock")];
+  // A server that starts deletes the temporary tables of every other in its folder for them.
+  const env = { ...process.env, TMPDIR: folder };
   const { username: user } = userInfo();
   const install = ["--no-defaults", "--auth-root-authentication-method=normal", `--user=${user}`];
-  execFileSync("mariadb-install-db", [...install, "--skip-test-db", `--datadir=${data}`]);
+  execFileSync("mariadb-install-db", [...install, "--skip-test-db", `--datadir=${data}`], {
+    env,
+  });
   /** As the database's own administrator. */
   const run = (sql: string) =>
     execFileSync("mariadb", ["--no-defaults", `--socket=${socket}`, "--user=root", "-N"], {
@@ -32,7 +36,7 @@ export async function startDatabaseServer(
         ...["--no-defaults", `--user=${user}`, `--datadir=${data}`, `--socket=${socket}`],
         ...["--bind-address=127.0.0.1", `--port=${port}`, "--innodb-flush-log-at-trx-commit=0"],
       ],
-      { stdio: "ignore" },
+      { stdio: "ignore", env },
     );
     whenDone(async () => void server.kill("SIGKILL"));
     for (;;) {
