@@ -124,6 +124,13 @@ test("opens and closes a file with the keys that the menu shows", async () => {
   await expect.poll(tabs).toBe(1);
   await page.keyboard.press("Control+w");
   await expect.poll(tabs).toBe(0);
+  await page.waitForSelector("#tree:focus");
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.press("Control+n");
+  await page.waitForSelector(".cm-content:focus");
+  await page.keyboard.press("Control+w");
+  await page.waitForSelector("#search-query:focus");
+  await page.click("#search-back");
 });
 
 test("changes what the centre shows", async () => {

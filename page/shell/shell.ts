@@ -18,10 +18,10 @@ export interface ShellHooks extends CommandHooks, CenterHooks {
 
 export type Shell = ReturnType<typeof mountShell>;
 
-/** What has the keyboard while there is no terminal or no open file. */
-const WAYS_TO_ONE: Partial<Record<string, string>> = {
-  "terminal-host": "terminal-open",
-  "editor-host": "tree",
+/** What has the keyboard while there is no terminal or no open file: the first that can take it. */
+const WAYS_TO_ONE: Partial<Record<string, readonly string[]>> = {
+  "terminal-host": ["terminal-open"],
+  "editor-host": ["tree", "search-query", "search-back", "git-back", "agent-prompt"],
 };
 const BOTTOM_FOCUS = { terminal: "terminal-host", problems: "lsp-problems", tasks: "task-list" };
 
@@ -41,10 +41,12 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   }
 
   function focus(id: string) {
-    const wanted = document.getElementById(id);
-    const wayToOne = WAYS_TO_ONE[id];
-    if (!wanted?.closest("[hidden]")) wanted?.focus();
-    else if (wayToOne) focus(wayToOne);
+    for (const name of [id, ...(WAYS_TO_ONE[id] ?? [])]) {
+      const wanted = document.getElementById(name);
+      if (!wanted || wanted.closest("[hidden]") || wanted.matches(":disabled")) continue;
+      wanted.focus();
+      return;
+    }
   }
 
   /** What nobody has asked for leaves the keyboard to whoever types elsewhere. */
@@ -133,6 +135,7 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   const { showEditor, showMemory, showMemoryObject, openSettings } = center;
   return {
     ...{ showEditor, showMemory, showMemoryObject, openSettings, showBottom, hideBottom },
+    focusEditor: () => focus("editor-host"),
     hasCommand: commands.exists,
     /** Runs an entry of the palette. */
     dispatchCorvendexCommand: (id: string) => commands.run(paletteCommand(id) ?? ""),

@@ -1,5 +1,5 @@
 import { type Editor, mountEditor } from "../editor/mount-editor";
-import { findElement, requireElement } from "../shell/page-regions";
+import { requireElement } from "../shell/page-regions";
 import type { EditorPreferenceCommit } from "./editor-preferences";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
@@ -29,7 +29,7 @@ export function wireEditor(
     {
       projectName: (id) => workspace.projectName(id) ?? "Folder",
       onActiveChange: workspace.showDocument,
-      onLastClosed: () => findElement("#tree")?.focus(),
+      onLastClosed: () => panels.shell?.focusEditor(),
       onFocus() {
         if (region.hidden) panels.shell?.showEditor();
       },

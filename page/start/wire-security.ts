@@ -41,7 +41,7 @@ export function wireSecurity(panels: Panels): void {
       onCreate: openKeyring,
       onUnlocked() {
         // The form is gone with the keyboard in it, and a file is to be opened next.
-        if (document.activeElement === document.body) findElement("#tree")?.focus();
+        if (document.activeElement === document.body) panels.shell?.focusEditor();
         void panels.security?.refreshKeyring();
         panels.statusStrip?.refresh();
       },
