@@ -1,13 +1,14 @@
 import { createHash } from "node:crypto";
-import { lstat } from "node:fs/promises";
-import { join } from "node:path";
+import { lstat, realpath } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { GitSkippedPath } from "../../common/git-actions";
 import type { SafeguardFinding } from "../../common/safeguard-findings";
 import { atPinnedPath } from "../projects/pinned-folder";
 import { readPlainFile } from "../projects/plain-file";
+import { isSamePath } from "../projects/root-jail";
 import { toSafeguardFinding } from "../security/folder-scan";
 import { classifyFileFindings } from "../security/secret-detectors";
-import { listedPaths, type Repository, SUBMODULE_MODE } from "./repository";
+import { listedPaths, type Repository } from "./repository";
 
 /** Of one file, and of a listing; larger ones can't be checked. */
 export const INSPECTED_FILE_BYTES = 8 * 1024 * 1024;
@@ -51,10 +52,17 @@ export async function inspectFile(
       const body = await readPlainFile(path, INSPECTED_FILE_BYTES);
       return body ? { kind: "file", body } : { kind: "unsafe" };
     });
-  } catch (error) {
-    const { code = "" } = error as NodeJS.ErrnoException;
-    return { kind: ["ENOENT", "ENOTDIR"].includes(code) ? "missing" : "unsafe" };
+  } catch {
+    return { kind: (await isGone(join(root, relativePath))) ? "missing" : "unsafe" };
   }
+}
+
+/** Also with its folder, in whose place a file may stand. Git takes nothing behind a link for gone. */
+async function isGone(path: string): Promise<boolean> {
+  if (await lstat(path).catch(() => undefined)) return false;
+  const folder = dirname(path);
+  const real = await realpath(folder).catch(() => undefined);
+  return real === undefined ? isGone(folder) : isSamePath(real, folder);
 }
 
 /** Those of the paths that are not to be staged as they are, one by one. */
@@ -67,7 +75,7 @@ export async function* heldBack(
   for (const path of paths) {
     const file = await inspectFile(repository.root, path, safeguardEnabled);
     const isUnsafe =
-      file.kind === "folder" ? !(await isSubmodule(repository, path)) : file.kind === "unsafe";
+      file.kind === "folder" ? !(await isTracked(repository, path)) : file.kind === "unsafe";
     if (isUnsafe) yield { path, reason: "unsafe-path" };
     // One that is gone is staged as deleted.
     if (file.kind !== "file" || !file.body) continue;
@@ -80,28 +88,27 @@ export async function* heldBack(
   }
 }
 
-/** Only the commit that it stands at is staged. */
-async function isSubmodule(repository: Repository, path: string): Promise<boolean> {
-  const args = ["ls-files", "-s", "-z", "--", path];
-  const [entry = ""] =
-    listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES })) ?? [];
-  return entry.startsWith(`${SUBMODULE_MODE} `);
+/** Of a submodule only its commit is staged; a file in whose place a folder stands is deleted. */
+async function isTracked(repository: Repository, path: string): Promise<boolean> {
+  const args = ["ls-files", "-z", "--cached", "--", path];
+  const tracked = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
+  return tracked?.includes(path) ?? false;
 }
 
 /**
- * The first path that keeps a file or folder from being staged; nothing when it may be. Tracked
- * files count whether or not they have changed.
+ * The files that a path stands for, or the first that keeps all of them from being staged. Tracked
+ * ones count whether or not they have changed.
  */
-export async function findUnstageable(
+export async function stageableFiles(
   repository: Repository,
   requested: string,
   safeguardEnabled: boolean,
-): Promise<string | undefined> {
+): Promise<{ files: string[] } | { held: string }> {
   const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", requested];
-  const candidates = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
-  if (!candidates || candidates.length > MAX_CANDIDATES) return requested;
-  for await (const { path } of heldBack(repository, candidates, safeguardEnabled)) return path;
-  return undefined;
+  const files = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
+  if (!files || files.length > MAX_CANDIDATES) return { held: requested };
+  for await (const { path } of heldBack(repository, files, safeguardEnabled)) return { held: path };
+  return { files };
 }
 
 export function flaggedFile(path: string, body: Buffer): FlaggedFile | undefined {

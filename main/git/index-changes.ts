@@ -6,54 +6,79 @@ const CHUNK = 100;
 
 export type IndexVerb = "stage" | "unstage";
 
-/** False when git didn't do it. */
+/** A file that git knows nothing of is in neither, as one that was there only for a moment. */
+interface IndexChange {
+  done: string[];
+  failed: string[];
+}
+
+/** Changes files, not folders. Fails when it is cancelled. */
 export async function changeIndex(
   repository: Repository,
   verb: IndexVerb,
-  paths: readonly string[],
-): Promise<boolean> {
-  const command = verb === "stage" ? ["add"] : await unstageCommand(repository);
-  const args = [LITERAL_PATHS, ...command, "--", ...paths];
-  return isComplete(await repository.change(args, { maxBytes: OUTPUT_BYTES }));
+  files: readonly string[],
+): Promise<IndexChange> {
+  const change: IndexChange = { done: [], failed: [] };
+  for (const [command, paths] of await commandsFor(repository, verb, files)) {
+    if (paths.length === 0) continue;
+    const args = [LITERAL_PATHS, ...command, "--", ...paths];
+    const isDone =
+      change.failed.length === 0 &&
+      isComplete(await repository.change(args, { maxBytes: OUTPUT_BYTES }));
+    change[isDone ? "done" : "failed"].push(...paths);
+  }
+  return change;
 }
 
-/** Before the first commit there is nothing that could be restored. */
-async function unstageCommand(repository: Repository): Promise<string[]> {
-  const args = ["rev-parse", "-q", "--verify", "HEAD"];
-  const head = await repository.read(args, { maxBytes: OUTPUT_BYTES });
-  return isComplete(head) ? ["restore", "--staged"] : ["rm", "--cached", "-r", "-f", "-q"];
+async function commandsFor(
+  repository: Repository,
+  verb: IndexVerb,
+  files: readonly string[],
+): Promise<[command: string[], paths: readonly string[]][]> {
+  // Unlike "restore" it works before the first commit, and where a folder has become a file.
+  if (verb === "unstage") return [[["reset", "-q"], files]];
+  const args = ["ls-files", "-t", "-z", "--cached", "--others", "--exclude-standard", "--"];
+  const listed = listedPaths(
+    await repository.read([...args, ...files], { maxBytes: OUTPUT_BYTES }),
+  );
+  if (!listed) return [[["add"], files]];
+  // Each path stands behind a letter and a space; "?" is for what is new to git.
+  const isNew = new Map(listed.map((entry) => [entry.slice(2), entry.startsWith("?")]));
+  return [
+    // Without "-u" git calls it a failure when one of them lies in an ignored folder.
+    [["add", "-u"], files.filter((path) => isNew.get(path) === false)],
+    [["add"], files.filter((path) => isNew.get(path))],
+  ];
 }
 
 /** Ends with the first run that fails, or that is cancelled. */
 export async function changeIndexInChunks(
   repository: Repository,
   verb: IndexVerb,
-  paths: readonly string[],
-): Promise<{ done: string[]; failed: string[] }> {
+  files: readonly string[],
+): Promise<IndexChange> {
   const done: string[] = [];
-  for (let at = 0; at < paths.length; at += CHUNK) {
-    const chunk = paths.slice(at, at + CHUNK);
-    const changed = await changeKnown(repository, verb, chunk).catch(() => undefined);
-    if (!changed) return { done, failed: paths.slice(at) };
-    done.push(...changed);
+  for (let at = 0; at < files.length; at += CHUNK) {
+    const chunk = files.slice(at, at + CHUNK);
+    const change = await changeAgainIfFailed(repository, verb, chunk).catch(() => ({
+      ...{ done: [], failed: chunk },
+    }));
+    done.push(...change.done);
+    if (change.failed.length > 0) {
+      return { done, failed: [...change.failed, ...files.slice(at + CHUNK)] };
+    }
   }
   return { done, failed: [] };
 }
 
-/**
- * Git does nothing at all when one of the files is unknown to it, as one that another program had
- * only for a moment: then the others are changed without it.
- */
-async function changeKnown(
+/** Git adds none of the files when one has gone just now: the others follow without it. */
+async function changeAgainIfFailed(
   repository: Repository,
   verb: IndexVerb,
-  paths: readonly string[],
-): Promise<readonly string[] | undefined> {
-  if (await changeIndex(repository, verb, paths)) return paths;
-  if (verb === "unstage") return undefined;
-  const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", ...paths];
-  const known = listedPaths(await repository.read(args, { maxBytes: OUTPUT_BYTES }));
-  const left = paths.filter((path) => known?.includes(path));
-  if (!known || left.length === paths.length) return undefined;
-  return left.length === 0 || (await changeIndex(repository, verb, left)) ? left : undefined;
+  files: readonly string[],
+): Promise<IndexChange> {
+  const first = await changeIndex(repository, verb, files);
+  if (first.failed.length === 0) return first;
+  const second = await changeIndex(repository, verb, first.failed);
+  return { done: [...first.done, ...second.done], failed: second.failed };
 }

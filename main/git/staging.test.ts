@@ -97,6 +97,37 @@ test("stages the commit that a submodule stands at, and no repository that is no
   expect(project.git("diff", "--name-only")).toBe("");
 });
 
+test("stages what lies in an ignored folder, and a file in the place of a folder", async () => {
+  const project = gitProject();
+  const files = { "ignored/a.txt": "1", "ignored/b.txt": "1", "folder/a.txt": "1", file: "1" };
+  project.commit(files);
+  for (const path of ["ignored/b.txt", "folder", "file"]) {
+    rmSync(join(project.root, path), { recursive: true });
+  }
+  project.write({ "ignored/a.txt": "2", folder: "2", "file/a.txt": "2", ".gitignore": "ignored" });
+  const { mutate } = stagingOf(project);
+  for (const path of ["ignored/a.txt", "folder"]) {
+    expect(await mutate("stage", path)).toMatchObject({ message: "Staged change." });
+  }
+  expect(await mutate("stage-all")).toMatchObject({ message: "Staged 4 changes." });
+  expect(project.git("status", "--porcelain")).not.toMatch(/^.[^ ]/m);
+  expect(await mutate("unstage-all")).toMatchObject({ message: "Unstaged 7 changes." });
+  expect(project.staged()).toEqual([]);
+});
+
+test("a folder that has become a link keeps nothing else from being staged", async () => {
+  const project = gitProject();
+  project.commit({ "folder/a.txt": "a" });
+  rmSync(join(project.root, "folder"), { recursive: true });
+  symlinkSync("nowhere", join(project.root, "folder"));
+  project.write({ "b.txt": "b" });
+  const { mutate } = stagingOf(project);
+  expect(await mutate("stage-all")).toMatchObject({
+    message: "Staged 1 change. 2 changes not staged.",
+    skipped: [{ path: "folder/a.txt", reason: "unsafe-path" }, { path: "folder" }],
+  });
+});
+
 test("Stage All holds back what is flagged and what is no plain file", async () => {
   const project = gitProject();
   project.write({ "a.txt": "a", "b.txt": "b", "keys.txt": secret });

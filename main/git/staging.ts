@@ -1,6 +1,6 @@
 import type { GitActionResult, GitIndexMutation, GitSkippedPath } from "../../common/git-actions";
 import type { GitStatusEntry } from "../../common/git-status";
-import { findUnstageable, type HeldBack, heldBack, PATH_LIST_BYTES } from "./file-inspection";
+import { type HeldBack, heldBack, PATH_LIST_BYTES, stageableFiles } from "./file-inspection";
 import { GIT_STATUS_ARGS } from "./git-reads";
 import {
   createChangeGuard,
@@ -34,17 +34,21 @@ export function createGitStaging(input: GitChangeInput) {
     const path = await jailGitPath(repository.root, relativePath);
     const question = `Global Policy requires approval to ${verb} this change.`;
     requireApproval(JSON.stringify([verb, path]), question);
+    let files = [path];
     if (verb === "stage") {
-      const held = await findUnstageable(repository, path, await safeguardEnabled());
-      if (held !== undefined) {
-        const text = `This file requires Secret Safeguard review before staging: ${held}.`;
+      const stageable = await stageableFiles(repository, path, await safeguardEnabled());
+      if ("held" in stageable) {
+        const text = `This file requires Secret Safeguard review before staging: ${stageable.held}.`;
         return { status: "blocked", message: `${text} No secret value was displayed.` };
       }
+      files = stageable.files;
     } else {
       authorizations.revoke(scope, path);
     }
-    const isDone = await changeIndex(repository, verb, [path]);
-    if (!isDone) return { status: "failed", message: `Git ${verb} failed.` };
+    const { done, failed } = await changeIndex(repository, verb, files);
+    if (done.length === 0 || failed.length > 0) {
+      return { status: "failed", message: `Git ${verb} failed.` };
+    }
     return { status: "changed", message: `${past(verb)} change.` };
   }
 
