@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
@@ -65,21 +65,35 @@ test("a newer status ends the page's older one, and nothing else", async () => {
   await expect(ask("vantor:git:cancel", {} as never)).rejects.toThrow("Rejected git request");
 });
 
-test("changes wait for each other, and cancelling ends those of the page alone", async () => {
+test("changes wait for each other, unless they are cancelled or their page is gone", async () => {
   const project = state.project as ReturnType<typeof gitProject>;
-  project.git("config", "filter.slow.clean", "sleep 1; cat");
-  writeFileSync(join(project.root, ".gitattributes"), "*.txt filter=slow\n");
-  const stage = async (approvalId: string | null, pageId: number) =>
+  project.git("add", "a.txt");
+  project.write({ "b.txt": "b" });
+  const begun = join(project.home, "begun");
+  const hook = `#!/bin/sh\ntouch '${begun}'\nsleep 60\n`;
+  writeFileSync(join(project.root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+
+  const commit = (approvalId: string | null) =>
+    ask("vantor:git:commit", { projectId: id, message: "Say it", approvalId });
+  const stage = (approvalId: string | null) =>
     ask(
       "vantor:git:index-mutate",
-      { projectId: id, operation: "stage", relativePath: "a.txt", approvalId },
-      pageId,
+      { projectId: id, operation: "stage", relativePath: "b.txt", approvalId },
+      2,
     );
-  const approvals = [await stage(null, 1), await stage(null, 2)];
-  const [first, second] = approvals.map(({ approvalId = "" }, at) => stage(approvalId, at + 1));
+  const approvals = [await commit(null), await stage(null)].map(
+    ({ approvalId = "" }) => approvalId,
+  );
+  const hanging = commit(approvals[0] ?? "");
+  await expect.poll(() => existsSync(begun)).toBe(true);
+  const waiting = stage(approvals[1] ?? "");
   await ask("vantor:git:cancel", undefined, 2);
-  expect(await second).toMatchObject({ message: "Git action was cancelled." });
-  expect(await first).toMatchObject({ message: "Staged change." });
+  expect(await waiting).toMatchObject({ message: "Git action was cancelled." });
+
+  const next = stage(approvals[1] ?? "");
+  left.get(1)?.();
+  expect(await hanging).toMatchObject({ message: "Git commit was cancelled." });
+  expect(await next).toMatchObject({ message: "Staged change." });
 });
 
 test("a page that is gone leaves no approval behind", async () => {

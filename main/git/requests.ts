@@ -1,4 +1,4 @@
-import { createSerialQueue } from "../../base/serial-queue";
+import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import {
   GIT_CANCEL_CHANNEL,
   GIT_COMMIT_CHANNEL,
@@ -28,28 +28,52 @@ import {
 /** Registers every request channel of this subsystem. */
 export function registerGitRequests(services: Services): void {
   const { gitReads, requireGitCommits, requireGitStaging, toolSlots } = services;
-  const inTurn = createSerialQueue();
+  const queues = new Map<string, SerialQueue>();
   const followed = new WeakSet<DesktopWindow>();
 
   /** What a page asks for, each kind in a slot of its own. */
-  const slotsOf = ({ pageId }: Sender) => ({
+  const slotsOf = ({ pageId }: Pick<Sender, "pageId">) => ({
     status: `git status for page ${pageId}`,
     diff: `git diff for page ${pageId}`,
     change: `git change for page ${pageId}`,
   });
 
-  /** Changes come one after another, each from its first check to its end: git's index is one file. */
-  function change(sender: Sender, run: (caller: GitCaller) => Promise<GitActionResult>) {
+  function cancelAll(page: Pick<Sender, "pageId">) {
+    for (const slot of Object.values(slotsOf(page))) toolSlots.cancel(slot);
+  }
+
+  /**
+   * A project's changes come one after another, each from its first check to its end: git's index is
+   * one file. One that is cancelled while it waits says so at once.
+   */
+  function change(
+    sender: Sender,
+    projectId: string,
+    run: (caller: GitCaller) => Promise<GitActionResult>,
+  ) {
     forgetWithPage(sender);
-    return toolSlots.hold(slotsOf(sender).change, (signal) =>
-      inTurn(() => run({ pageId: sender.pageId, signal })),
-    );
+    const inTurn = queues.get(projectId) ?? createSerialQueue();
+    queues.set(projectId, inTurn);
+    return toolSlots.hold(slotsOf(sender).change, (signal) => {
+      const start = () => run({ pageId: sender.pageId, signal });
+      let hasStarted = false;
+      const outcome = inTurn(() => {
+        hasStarted = true;
+        return start();
+      });
+      const cancelled = new Promise<void>((resolve) => {
+        signal.addEventListener("abort", () => resolve());
+      });
+      return Promise.race([outcome, cancelled.then(() => (hasStarted ? outcome : start()))]);
+    });
   }
 
   function forgetWithPage({ window }: Sender) {
     if (!window || followed.has(window)) return;
     followed.add(window);
     window.onPageDestroyed(() => {
+      // A hook that hangs would keep out the other pages, which can't cancel it.
+      cancelAll(window);
       requireGitCommits.existing()?.clearPage(window.pageId);
       requireGitStaging.existing()?.clearPage(window.pageId);
     });
@@ -61,15 +85,17 @@ export function registerGitRequests(services: Services): void {
   handle(GIT_DIFF_CHANNEL, parseDiffRequest, (request, sender) =>
     toolSlots.newest(slotsOf(sender).diff, (signal) => gitReads.diff(request, signal)),
   );
-  handle(GIT_CANCEL_CHANNEL, noPayload("Rejected git request"), (_request, sender) => {
-    for (const slot of Object.values(slotsOf(sender))) toolSlots.cancel(slot);
-  });
+  handle(GIT_CANCEL_CHANNEL, noPayload("Rejected git request"), (_request, sender) =>
+    cancelAll(sender),
+  );
 
   handle(GIT_INDEX_MUTATE_CHANNEL, parseIndexMutation, (request, sender) =>
-    change(sender, (caller) => requireGitStaging().mutate(request, caller)),
+    change(sender, request.projectId, (caller) => requireGitStaging().mutate(request, caller)),
   );
   handle(GIT_STAGE_REVIEWED_CHANNEL, parseStageReviewed, (request, sender) =>
-    change(sender, (caller) => requireGitStaging().stageReviewed(request, caller)),
+    change(sender, request.projectId, (caller) =>
+      requireGitStaging().stageReviewed(request, caller),
+    ),
   );
   handle(GIT_STAGING_REVIEW_REFRESH_CHANNEL, parseReviewRefresh, (request, { pageId }) =>
     requireGitStaging().refreshReview(request, pageId),
@@ -78,7 +104,7 @@ export function registerGitRequests(services: Services): void {
     requireGitStaging().dismissApproval(approvalId, pageId),
   );
   handle(GIT_COMMIT_CHANNEL, parseCommit, (request, sender) =>
-    change(sender, (caller) => requireGitCommits().commit(request, caller)),
+    change(sender, request.projectId, (caller) => requireGitCommits().commit(request, caller)),
   );
   handle(GIT_COMMIT_DISMISS_APPROVAL_CHANNEL, parseDismissal, ({ approvalId }, { pageId }) =>
     requireGitCommits().dismissApproval(approvalId, pageId),
