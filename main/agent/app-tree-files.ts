@@ -4,7 +4,7 @@ import { constants } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { writeAtomicFile } from "../../base/atomic-file";
-import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
+import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 
 /*
  * Agents may write into the folders that are worked on here. A link in the place of a folder or file

@@ -1,10 +1,10 @@
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { HOST_PATH_STYLE, lexicalInside } from "../../base/path-containment";
+import { atPinnedPath, inPinnedFolder } from "../../base/pinned-folder";
 import { createSerialQueue } from "../../base/serial-queue";
 import { isOneOf } from "../../common/checks";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
-import { atPinnedPath, inPinnedFolder } from "../projects/pinned-folder";
 import type { ProjectRoots } from "../projects/project-roots";
 import { classifyMaterial } from "../security/protected-material";
 import { addFile, makeFolder, readDocument, removeDocument, writeDocument } from "./app-tree-files";

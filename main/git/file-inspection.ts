@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { lstat, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { atPinnedPath } from "../../base/pinned-folder";
 import type { GitSkippedPath } from "../../common/git-actions";
 import type { SafeguardFinding } from "../../common/safeguard-findings";
-import { atPinnedPath } from "../projects/pinned-folder";
 import { readPlainFile } from "../projects/plain-file";
 import { isSamePath } from "../projects/root-jail";
 import { toSafeguardFinding } from "../security/folder-scan";

@@ -1,6 +1,7 @@
 import type { BigIntStats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { untilDiskAnswers } from "../../base/folder-probe";
+import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import {
   DOCUMENT_BYTE_LIMIT,
   type DocumentPathActionRequest,
@@ -17,7 +18,6 @@ import type { ProjectFileRef } from "../../common/projects";
 import { replaceDocument, statDocument } from "./document-file";
 import { decodeDocumentText, encodeDocumentText, revisionOf } from "./document-text";
 import type { FileGrantStore } from "./file-grants";
-import { atPinnedPath, READ_PLAIN_FILE } from "./pinned-folder";
 import { isMissing } from "./root-jail";
 
 /** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */

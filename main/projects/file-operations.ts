@@ -1,9 +1,9 @@
 import { lstat, mkdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join, normalize, relative } from "node:path";
 import { containsAbsolutePath } from "../../base/path-containment";
+import { inPinnedFolder } from "../../base/pinned-folder";
 import { createSerialQueue } from "../../base/serial-queue";
 import type { FileCreateRequest, FileRenameRequest, ProjectFileRef } from "../../common/projects";
-import { inPinnedFolder } from "./pinned-folder";
 import type { ProjectRoots } from "./project-roots";
 import { isMissing } from "./root-jail";
 

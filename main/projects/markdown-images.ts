@@ -1,11 +1,11 @@
 import { lstat, readFile } from "node:fs/promises";
 import { posix } from "node:path";
+import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import type {
   MarkdownImageRequest,
   MarkdownImageResult,
   ProjectFileRef,
 } from "../../common/projects";
-import { atPinnedPath, READ_PLAIN_FILE } from "./pinned-folder";
 
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
 const MAX_TARGET_LENGTH = 2048;

@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import { READ_PLAIN_FILE } from "./pinned-folder";
+import { READ_PLAIN_FILE } from "../../base/pinned-folder";
 
 /**
  * The bytes of a plain file; nothing when it is something else, larger than allowed, or changes its

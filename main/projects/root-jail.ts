@@ -9,8 +9,8 @@ import {
   isInsideRoot,
   lexicalInside,
 } from "../../base/path-containment";
+import { inPinnedFolder } from "../../base/pinned-folder";
 import type { ProjectListingEntry } from "../../common/projects";
-import { inPinnedFolder } from "./pinned-folder";
 
 /** The real path of a registered folder, in time even when its mount is dead. */
 export const realFolder = createFolderProbe((path) => realpath(path));

@@ -1,12 +1,12 @@
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
+import { READ_PLAIN_FILE } from "../../base/pinned-folder";
 import {
   type FindingStatus,
   fingerprintFor,
   type SafeguardFinding,
   safeguardRule,
 } from "../../common/safeguard-findings";
-import { READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { classifyFileFindings, type DetectorFinding } from "./secret-detectors";
 
 /** What is kept of a folder between scans. */

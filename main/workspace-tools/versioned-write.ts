@@ -7,10 +7,10 @@ import {
   lexicalInside,
   writesAvoidProtectedRoots,
 } from "../../base/path-containment";
+import { inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { inPinnedFolder, READ_PLAIN_FILE } from "../projects/pinned-folder";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
