@@ -78,6 +78,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
   /** The last Codex may still be writing into its home. */
   let lastIsGone: Promise<void> = Promise.resolve();
   let newestPull = 0;
+  let listing: Promise<void> = Promise.resolve();
   /** A new attempt to sign in ends the one before, which then reports its failure. */
   const attempts: { last: unknown; replaced: unknown } = { last: undefined, replaced: undefined };
 
@@ -230,16 +231,26 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     newestPull += 1;
     const pull = newestPull;
     const isNewest = () => pull === newestPull && codex?.server === server && isSignedIn();
-    try {
+
+    async function pullLimits() {
       const limits = await server.request("account/rateLimits/read", {});
-      if (!isNewest()) return;
-      state.usage = parseCodexRateLimits(limits) ?? state.usage;
-      const models = await listModels(server, isNewest);
-      if (models) state.models = models;
-    } catch {
-      // What is known stays.
+      if (isNewest()) state.usage = parseCodexRateLimits(limits) ?? state.usage;
     }
+    async function pullModels() {
+      state.models = (await listModels(server, isNewest)) ?? state.models;
+    }
+    // What is known stays when one of them fails.
+    const limits = pullLimits().catch(() => undefined);
+    listing = pullModels().catch(() => undefined);
+    await Promise.all([limits, listing]);
     if (isNewest()) change({});
+  }
+
+  /** Settles when the models are known, or can't be had. */
+  async function modelsListed(): Promise<void> {
+    const last = listing;
+    await last;
+    if (last !== listing) await modelsListed();
   }
 
   async function signIn() {
@@ -274,6 +285,8 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     // Codex may still be ending a cancelled turn.
     await codex?.turns.idle();
     const isReady = await ensureReady();
+    // The user's choice is one of them.
+    if (state.models.length === 0) await modelsListed();
     if (turn.signal.aborted) return "cancelled";
     if (!isReady || !codex || !isSignedIn()) {
       turn.onText(apiKey ? "Codex could not start." : "Sign in to OpenAI ChatGPT in Settings.");
