@@ -107,19 +107,21 @@ interface TurnPlace {
   cwd: string;
   sandbox: Sandbox;
   extraRoots: readonly string[];
-  /** Codex is to ask for every change, because some of what it could write is protected. */
-  asksForEachChange: boolean;
   model: string | null;
   effort: string | null;
 }
 
+/**
+ * Codex has to ask for each change, since only Vantor knows what is protected, and which turn runs
+ * by then: a script that the agent has left running goes on with the rights of the turn it began in.
+ */
 export function turnStartParams(turn: TurnPlace): Params {
-  const { threadId, prompt, cwd, sandbox, extraRoots, asksForEachChange, model, effort } = turn;
+  const { threadId, prompt, cwd, sandbox, extraRoots, model, effort } = turn;
   return {
     threadId,
     input: [{ type: "text", text: prompt }],
     cwd,
-    approvalPolicy: asksForEachChange ? "untrusted" : "on-request",
+    approvalPolicy: "untrusted",
     ...(isModelId(model) && { model }),
     ...(isEffortId(effort) && { effort }),
     sandboxPolicy:

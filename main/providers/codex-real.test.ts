@@ -10,6 +10,7 @@ import {
   type ModelItem,
   type ModelRequest,
   patch,
+  runScript,
   say,
 } from "../../test/fakes/openai-responses";
 import { isRunning } from "../../test/is-running";
@@ -83,6 +84,36 @@ codexTest("writes only where it may", async () => {
   await host.send({ mode: "execute", text: "Add a file" });
   await settled();
   expect(existsSync(join(project, "new/b.txt"))).toBe(true);
+});
+
+/** One white pixel. */
+const PIXEL =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8/5+hHgAHggJ/PchI7wAAAABJRU5ErkJggg==";
+
+codexTest("a script that outlives its turn can't write in the next one", async () => {
+  const script = (project: string) => `// @exec: {"yield_time_ms": 1}
+for (let waits = true; waits; ) {
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  await tools.view_image({ path: "${project}/go.png" }).then(() => { waits = false }, () => {});
+}
+text(await tools.apply_patch("*** Begin Patch\\n*** Add File: late.txt\\n+new\\n*** End Patch"));`;
+  const steps = [
+    () => [runScript(script(project))],
+    () => [say("Done.")],
+    () => [callTool("wait", { cell_id: "1", yield_time_ms: 60_000 })],
+    ({ input }: ModelRequest) => [say(`It was: ${JSON.stringify(input.at(-1)?.output)}`)],
+  ];
+  const { host, project, settled, told } = await openRealCodex(
+    "openai-chatgpt",
+    (request) => steps.shift()?.(request) ?? [],
+  );
+  await host.send({ mode: "execute", text: "Change something" });
+  await settled();
+  writeFileSync(join(project, "go.png"), Buffer.from(PIXEL, "base64"));
+  await host.send({ mode: "ask", text: "How is it?" });
+  await settled();
+  expect(told().at(-3)).toContain("patch rejected by user");
+  expect(existsSync(join(project, "late.txt"))).toBe(false);
 });
 
 /** A tool server that notes its start, as a cloned project could bring one. */

@@ -5,6 +5,7 @@
 export function createReplyText(onLine: (line: string) => void) {
   let unfinished = "";
   let messageId: string | undefined;
+  const heardOf = new Set<string>();
   /** The last piece of the present message that was not empty. */
   let lastPiece = "";
 
@@ -13,23 +14,30 @@ export function createReplyText(onLine: (line: string) => void) {
     unfinished = "";
   }
 
+  function add(piece: string, id: string | undefined) {
+    if (id !== undefined && id !== messageId) {
+      if (messageId !== undefined && lastPiece !== "") {
+        endLine();
+        if (!lastPiece.endsWith("\n\n")) onLine("");
+      }
+      messageId = id;
+      heardOf.add(id);
+      lastPiece = "";
+    }
+    if (piece !== "") lastPiece = piece;
+    const [rest = "", ...more] = piece.split("\n");
+    unfinished += rest;
+    for (const next of more) {
+      onLine(unfinished);
+      unfinished = next;
+    }
+  }
+
   return {
-    add(piece: string, id: string | undefined) {
-      if (id !== undefined && id !== messageId) {
-        if (messageId !== undefined && lastPiece !== "") {
-          endLine();
-          if (!lastPiece.endsWith("\n\n")) onLine("");
-        }
-        messageId = id;
-        lastPiece = "";
-      }
-      if (piece !== "") lastPiece = piece;
-      const [rest = "", ...more] = piece.split("\n");
-      unfinished += rest;
-      for (const next of more) {
-        onLine(unfinished);
-        unfinished = next;
-      }
+    add,
+    /** A finished message. Those that the agent sends while it works on never come in pieces. */
+    addWhole(text: string, id: string) {
+      if (!heardOf.has(id)) add(text, id);
     },
     /** The reply is over, and with it the last line. */
     end: endLine,

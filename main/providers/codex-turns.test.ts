@@ -27,6 +27,34 @@ test("hands on whole lines, and what the turn has cost", async () => {
   expect(turn.usage).toEqual([{ modelId: "gpt-5.5", tokensIn: 14, tokensOut: 6, tokensTotal: 20 }]);
 });
 
+test("shows messages that come whole, and none of them twice", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const finish = (threadId: string, id: string, text: string) =>
+    codex.notify("item/completed", { threadId, item: { type: "agentMessage", id, text } });
+  codex.notify("item/agentMessage/delta", { threadId: "thread-1", itemId: "a", delta: "On it." });
+  finish("thread-1", "b", "Which one?\n- this");
+  finish("thread-1", "a", "On it.");
+  finish("thread-9", "c", "of another thread");
+  completed("thread-1", "turn-1");
+  await turn.outcome;
+  expect(turn.lines).toEqual(["On it.", "", "Which one?", "- this"]);
+});
+
+test("the first turn after a start has the model that the user has chosen", async () => {
+  const { codex, session, send, completed } = await openCodexStage({
+    "account/rateLimits/read": "refused",
+    "model/list": { data: [{ id: "gpt-5.5", isDefault: true }, { id: "gpt-6" }] },
+  });
+  session.setPreferences({ enabled: {}, selected: "gpt-6", effort: null });
+  session.stop();
+  const turn = send();
+  expect(await codex.asked("turn/start")).toMatchObject({ model: "gpt-6" });
+  completed("thread-1", "turn-1");
+  await turn.outcome;
+});
+
 test.each([
   ["failed", "failed", "Failed"],
   ["interrupted", "cancelled", "Interrupted"],
@@ -48,7 +76,7 @@ test("opens threads that can't write, and gives each turn its own rights", async
     config: { "agents.enabled": false, "features.multi_agent": false },
   });
   expect(await codex.asked("turn/start")).toMatchObject({
-    approvalPolicy: "on-request",
+    approvalPolicy: "untrusted",
     sandboxPolicy: { type: "workspaceWrite", writableRoots: [folder, ...extraRoots] },
   });
   completed("thread-1", "turn-1");

@@ -111,7 +111,6 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       ...{ threadId: thread.id, cwd, extraRoots, model, effort },
       prompt: thread.isInformed ? turn.text : withEarlierTurns(turn.text, turn.earlierTurns),
       sandbox: mayWrite ? "workspace-write" : "read-only",
-      asksForEachChange: deniedWriteRoots.length > 0,
     });
     return converse(thread, now, params, signal);
   }
@@ -193,8 +192,10 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     switch (method) {
       case "thread/started":
         return subagents.noteThread(params, turn);
-      case "item/started":
       case "item/completed":
+        if (own && own === turn) addMessage(own, params.item);
+        return subagents.noteItem(params, turn);
+      case "item/started":
         return subagents.noteItem(params, turn);
       case "item/agentMessage/delta":
         return own && own === turn ? addText(own, params) : undefined;
@@ -276,10 +277,18 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
 }
 
 function addText({ text }: RunningTurn, { delta, itemId }: Params) {
-  if (typeof delta !== "string" || delta.includes("\0")) return;
-  const isId = typeof itemId === "string" && /^[^\0]{1,512}$/.test(itemId);
-  text.add(delta, isId ? itemId : undefined);
+  if (isShown(delta)) text.add(delta, isMessageId(itemId) ? itemId : undefined);
 }
+
+function addMessage({ text }: RunningTurn, item: unknown) {
+  if (!isPlainObject(item) || item.type !== "agentMessage") return;
+  if (isShown(item.text) && isMessageId(item.id)) text.addWhole(item.text, item.id);
+}
+
+const isShown = (text: unknown): text is string => typeof text === "string" && !text.includes("\0");
+
+const isMessageId = (id: unknown): id is string =>
+  typeof id === "string" && /^[^\0]{1,512}$/.test(id);
 
 function turnStatus({ turn, status }: Params): unknown {
   return isPlainObject(turn) ? turn.status : status;

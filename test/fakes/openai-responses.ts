@@ -45,9 +45,15 @@ export function searchTools(query: string): ModelItem {
 }
 
 export function patch(...lines: string[]): ModelItem {
+  return callWithText("apply_patch", ["*** Begin Patch", ...lines, "*** End Patch", ""].join("\n"));
+}
+
+/** Newer models call all tools from JavaScript. */
+export const runScript = (script: string) => callWithText("exec", script);
+
+function callWithText(name: string, input: string): ModelItem {
   const id = nextId();
-  const input = ["*** Begin Patch", ...lines, "*** End Patch", ""].join("\n");
-  return { id, type: "custom_tool_call", call_id: id, name: "apply_patch", input } as ModelItem;
+  return { id, type: "custom_tool_call", call_id: id, name, input } as ModelItem;
 }
 
 const USAGE = {
