@@ -54,11 +54,12 @@ test("tells agents of changes and history", async () => {
   });
 });
 
-test("withholds protected files, whatever the repository's settings make of their names", async () => {
+test("withholds protected files, whatever form the repository's settings give them", async () => {
   const project = gitProject();
   project.commit({ ".env": "A=1\n", "a b.txt": "x\n", "grüße.secret": "1\n", "x.txt": "x\n" });
   project.git("config", "diff.noprefix", "true");
   project.git("config", "diff.mnemonicPrefix", "true");
+  project.git("config", "i18n.logOutputEncoding", "UTF-16");
   project.write({
     ...{ ".env": "A=2\n", "a b.txt": `${cloudKeyId}\n`, "grüße.secret": "2\n", "x.txt": "y\n" },
   });

@@ -204,7 +204,7 @@ const COMMON = [
   ...[
     ...["core.fsmonitor=false", "core.pager=cat", "core.quotepath=false", "color.ui=false"],
     ...["log.showSignature=false", "diff.external=", "status.submoduleSummary=false"],
-    ...["diff.submodule=short", "diff.relative=false"],
+    ...["diff.submodule=short", "diff.relative=false", "i18n.logOutputEncoding=UTF-8"],
   ].flatMap((setting) => ["-c", setting]),
 ];
 
