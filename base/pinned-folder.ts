@@ -1,4 +1,13 @@
-import { constants, existsSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  openSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+} from "node:fs";
 import { open, readlink, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
@@ -47,6 +56,24 @@ export function atPinnedPath<T>(path: string, task: (path: string) => Promise<T>
 export const READ_PLAIN_FILE = {
   flag: constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
 };
+
+/**
+ * The bytes of the plain file that stands at this real path now. Nothing for one that is larger than
+ * allowed or can't be read, and for anything that a link leads to by now.
+ */
+export function readRealFileSync(path: string, maxBytes: number): Buffer | undefined {
+  let file: number | undefined;
+  try {
+    file = openSync(path, READ_PLAIN_FILE.flag);
+    requireSame(canPin ? readlinkSync(`${OPEN_FILES}/${file}`) : realpathSync(path), path);
+    const stats = fstatSync(file);
+    return stats.isFile() && stats.size <= maxBytes ? readFileSync(file) : undefined;
+  } catch {
+    return undefined;
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
 
 /** Some disks answer in the letter case that a name was created with. */
 function requireSame(reached: string, expected: string) {

@@ -1,7 +1,7 @@
-import { readFileSync, statSync } from "node:fs";
 import { basename, extname, relative } from "node:path";
 import { RE2JS } from "re2js";
 import type { ToolPayload } from "../common/tool-descriptor";
+import { readRealFileSync } from "./pinned-folder";
 import { walkFolder } from "./walk-folder";
 import { isInsideAny } from "./workspace-roots";
 
@@ -116,13 +116,8 @@ function lineTest(query: string, args: Arguments): ((line: string) => boolean) |
  * of thousands of files takes a hundred times longer.
  */
 function searchableText(path: string): string | undefined {
-  try {
-    if (statSync(path).size > SEARCH_FILE_BYTES) return undefined;
-    const content = readFileSync(path);
-    return content.includes(0) ? undefined : content.toString("utf8");
-  } catch {
-    return undefined;
-  }
+  const content = readRealFileSync(path, SEARCH_FILE_BYTES);
+  return content?.includes(0) ? undefined : content?.toString("utf8");
 }
 
 /** Judges a path below its root, with forward slashes. */

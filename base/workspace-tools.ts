@@ -1,6 +1,7 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { ToolPayload } from "../common/tool-descriptor";
+import { readRealFileSync } from "./pinned-folder";
 import { canonicalizeRoots, isInsideAny, selectRoots } from "./workspace-roots";
 import { clamp, findTool, searchTool, sensitiveName } from "./workspace-search";
 
@@ -40,8 +41,7 @@ async function readFileTool(
   if (path === undefined || sensitiveName(path) || !stats?.isFile()) {
     return refusal("file is outside Project Scope or unavailable");
   }
-  const content =
-    stats.size > MAX_FILE_BYTES ? undefined : await readFile(path).catch(() => undefined);
+  const content = readRealFileSync(path, MAX_FILE_BYTES);
   if (!content) return refusal("file could not be opened");
   if (content.includes(0)) {
     return refusal("binary files are not readable through Workspace retrieval");
