@@ -50,10 +50,12 @@ test("files that change while an agent works disturb neither the rows nor a comm
   expect(await text("#git-commit-status")).toBe("Committing…");
   expect(await page.isDisabled("#git-commit")).toBe(true);
 
+  await page.fill("#git-commit-message", "Say more");
   tree = treeOf();
   committing.give({ status: "committed", message: "Committed staged changes." });
   await expect.poll(() => text("#git-note")).toBe("No changes");
   expect(await text("#git-commit-status")).toBe("Committed staged changes.");
+  expect(await page.inputValue("#git-commit-message")).toBe("Say more");
   expect(await stage.told("files")).toContainEqual(["files", shop.id, 0, null]);
 });
 

@@ -72,7 +72,7 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
       if (!panel.isCurrent(projectId)) return;
       if (!result) update({ progress: "" });
       else if (result.status === "committed") {
-        panel.commitMessage.clear();
+        panel.commitMessage.clear(message);
         update({ progress: result.message });
         void panel.refresh();
       } else if (result.review) {

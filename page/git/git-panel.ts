@@ -63,7 +63,8 @@ export interface GitPanel {
   hooks: GitHooks;
   commitMessage: {
     read(): string;
-    clear(): void;
+    /** Takes away what is committed now, unless the user has gone on to the next message. */
+    clear(committed: string): void;
   };
 }
 

@@ -132,7 +132,7 @@ export function createSecretReviews(panel: GitPanel) {
       }
       if (!panel.isCurrent(projectId)) return { message: "This review is no longer available." };
       if (result.status === "committed") {
-        panel.commitMessage.clear();
+        panel.commitMessage.clear(message);
         update({ progress: result.message, notices: {} });
         void panel.refresh();
       } else if (result.review) {

@@ -32,7 +32,8 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     refresh: () => refresh(),
     commitMessage: {
       read: () => parts.message.value.trim(),
-      clear() {
+      clear(committed) {
+        if (panel.commitMessage.read() !== committed) return;
         parts.message.value = "";
         fitMessage();
       },
