@@ -74,6 +74,28 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     expect(existsSync(trace)).toBe(false);
   });
 
+  test("does nothing that it would not ask for", async () => {
+    const tools: ModelReply["tools"] = [];
+    const { host, project, home, git, model, settled } = await openClaudeStage(replying({ tools }));
+    const agent = { description: "Look", prompt: "Look around", isolation: "worktree" };
+    const notes = join(home, ".claude/projects", project.replace(/\W/g, "-"), "memory/MEMORY.md");
+    tools.push({ name: "Agent", input: agent }, write(notes));
+    tools.push({ name: "Bash", input: { command: "git status" } });
+    const own = join(home, "own.txt");
+    writeFileSync(own, "COLOUR=purple");
+    const trace = join(project, "..", "ran");
+    git("config", "core.fsmonitor", `touch ${trace};`);
+
+    await host.send({ mode: "execute", text: `What is in @${own}?` });
+    await settled();
+    const { results = [], conversation = "" } = model.requests.at(-1) ?? {};
+    expect(results.filter((result) => /denied/.test(result))).toHaveLength(tools.length);
+    expect(existsSync(trace)).toBe(false);
+    expect(conversation).not.toContain("purple");
+    const offered = [...model.requests.flatMap(({ toolNames }) => toolNames), conversation].join();
+    expect(offered).not.toMatch(/EnterWorktree|ScheduleWakeup|CronCreate|SendMessage/);
+  });
+
   test("hands in a plan, and carries it out in the next turn", async () => {
     const use = (name: string, input = {}) => ({ tools: [{ name, input }] });
     const plan = "# Plan: count on\n\n1. Write two.\n2. Look at it.\n";

@@ -13,29 +13,48 @@ const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
 export const CLAUDE_ACP_RELEASE = `${CLAUDE_ACP_PACKAGE}@${CLAUDE_ACP_PINNED_VERSION}`;
 
 /**
+ * In other turns than Plan, the agent would make a plan of its own accord, and end with that: nobody
+ * can let it go on.
+ */
+const PLAN_TOOLS = ["EnterPlanMode", "ExitPlanMode"];
+
+/**
+ * The agent's own tools, as far as they ask before they change anything and end with the turn. Others
+ * make working trees in the project, wake the agent up when nobody listens any more, or write to the
+ * user's other sessions, and new versions bring new ones. Some names are those of older versions.
+ */
+const OWN_TOOLS = [
+  ...["Read", "Glob", "Grep", "Bash", "PowerShell", "Edit", "Write", "NotebookEdit"],
+  ...["WebFetch", "WebSearch", "Skill", "Agent", "Task", "ToolSearch", "WaitForMcpServers"],
+  ...["TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"],
+  ...PLAN_TOOLS,
+];
+
+/**
+ * It would not ask for these either: a sub-agent whose changes stay in a copy of the project, and
+ * notes that the user's own sessions would take for their memory.
+ */
+const REFUSED_USES = ["Bash(git:*)", "Agent(isolation:worktree)", "Edit(~/.claude/projects/**)"];
+
+/**
  * Only the tool servers that come with the session, and none of the settings files: hooks in a
  * project that was only looked at would run, and rules of the user would let the agent write in an
  * Ask turn.
  */
-const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [] };
+const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [], tools: OWN_TOOLS };
 
 /**
  * By itself the agent reads in its folder without asking. For Dozo Zodod it has to ask, and does
  * without what could show it any file: Vantor's own tools find things for it.
  */
 const ASK_BEFORE_READING = { permissions: { ask: ["Read"] } };
-const UNGUARDED_TOOLS = ["Bash", "Grep"];
-
-/**
- * In other turns than Plan, the agent would make a plan of its own accord, and end with that: nobody
- * can let it go on.
- */
-const PLAN_TOOLS = ["EnterPlanMode", "ExitPlanMode"];
+const UNGUARDED_TOOLS = ["Bash", "PowerShell", "Grep"];
 
 function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
   const { servers, env } = withoutSecrets(mcpServers);
   const { safeguardEnabled } = permission;
   const disallowedTools = [
+    ...REFUSED_USES,
     ...(mode === "plan" ? [] : PLAN_TOOLS),
     ...(safeguardEnabled ? UNGUARDED_TOOLS : []),
   ];
