@@ -67,7 +67,9 @@ test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size foll
   const { page, project } = app;
   await openTerminal(app);
   const text = Array.from({ length: 2000 }, (_, line) => `${line} ${"é😀x".repeat(12)}`).join("\n");
-  await page.keyboard.type("cat > pasted\n");
+  await page.keyboard.type("echo re''ady; cat > pasted\n");
+  // Until here the shell wants pastes marked as such, and `cat` would keep the marks.
+  await shows(page, /\nready/);
   await page.evaluate((pasted) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", pasted);
