@@ -4,8 +4,10 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -140,6 +142,26 @@ test.each<[string, (at: (name: string) => string) => void, string, string]>([
   });
   const args = { path: at(`notes/${name}`), content: "text", create_parents: true };
   expect(await write(args)).toMatchObject({ ok: false, code });
+});
+
+test.each(["a.md", "new/a.md"])("creates no %s elsewhere, not for a moment", async (name) => {
+  let looks = 0;
+  const { at, write } = openHome({
+    async safeguardPatterns() {
+      looks += 1;
+      // The last thing that is asked for before anything is created.
+      if (looks === 2) {
+        renameSync(at("notes"), at("moved"));
+        symlinkSync(at("vantor-data"), at("notes"));
+        utimesSync(at("vantor-data"), 1, 1);
+      }
+      return [];
+    },
+  });
+  const args = { path: at(`notes/${name}`), content: "text", create_parents: true };
+  expect(await write(args)).toMatchObject({ ok: false });
+  expect(statSync(at("vantor-data")).mtimeMs).toBe(1000);
+  expect(readdirSync(at("moved"))).toEqual(["old.md"]);
 });
 
 test("the policy's last word counts", async () => {

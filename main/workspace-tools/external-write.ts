@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { type BigIntStats, constants } from "node:fs";
 import { lstat, mkdir, open, realpath, rmdir, unlink } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
+import { atPinnedPath } from "../../base/pinned-folder";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ApprovalOutcome } from "../../common/approvals";
 import type { ToolPayload } from "../../common/tool-descriptor";
@@ -118,25 +119,31 @@ async function refuseChanged(
   }
 }
 
-/** Leaves nothing behind when it fails. */
+/**
+ * Leaves nothing behind when it fails. A folder may be swapped for a link at any moment: what is
+ * created or removed lies in the one that the user has seen.
+ */
 async function create({ destination, newFolders }: ExternalPlan, bytes: Buffer) {
   const created: string[] = [];
   try {
     for (const folder of newFolders) {
-      await createFolder(folder);
+      await atPinnedPath(folder, createFolder);
       created.unshift(folder);
       await refuseElsewhere(folder);
     }
-    await createFile(destination, bytes);
+    await atPinnedPath(destination, async (path) => {
+      const written = await createFile(path, bytes);
+      await refuseStray(path, destination, written);
+    });
   } catch (error) {
     // What somebody else has filled meanwhile stays.
-    for (const folder of created) await rmdir(folder).catch(() => undefined);
+    for (const folder of created) await atPinnedPath(folder, rmdir).catch(() => undefined);
     throw error;
   }
 }
 
-async function createFolder(folder: string) {
-  await mkdir(folder, { mode: 0o700 }).catch((error) => {
+async function createFolder(path: string) {
+  await mkdir(path, { mode: 0o700 }).catch((error) => {
     if (error.code !== "EEXIST") throw error;
     throw externalRefusal(
       "PATH_NOT_ALLOWED",
@@ -157,7 +164,7 @@ async function refuseElsewhere(folder: string) {
 const CREATE_ONLY =
   constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | (constants.O_NOFOLLOW ?? 0);
 
-async function createFile(path: string, bytes: Buffer) {
+async function createFile(path: string, bytes: Buffer): Promise<BigIntStats> {
   const file = await open(path, CREATE_ONLY, 0o600).catch(async (error) => {
     if (error.code !== "EEXIST" && error.code !== "ELOOP") throw error;
     const isLink = (await lstat(path)).isSymbolicLink();
@@ -168,25 +175,23 @@ async function createFile(path: string, bytes: Buffer) {
         )
       : externalRefusal("DESTINATION_EXISTS");
   });
-  let identity: BigIntStats | undefined;
   try {
-    identity = await file.stat({ bigint: true });
     await file.writeFile(bytes);
     await file.sync();
+    return await file.stat({ bigint: true });
   } catch (error) {
     await unlink(path).catch(() => undefined);
     throw error;
   } finally {
     await file.close();
   }
-  await refuseStray(path, identity);
 }
 
-async function refuseStray(path: string, written: BigIntStats) {
+async function refuseStray(path: string, destination: string, written: BigIntStats) {
   const found = await lstat(path, { bigint: true }).catch(() => undefined);
   const isOurs = found?.isFile() && found.dev === written.dev && found.ino === written.ino;
-  const real = await realpath(path).catch(() => undefined);
-  if (isOurs && found?.nlink === 1n && real === path) return;
+  const real = await realpath(destination).catch(() => undefined);
+  if (isOurs && found?.nlink === 1n && real === destination) return;
   if (isOurs) await unlink(path).catch(() => undefined);
   throw externalRefusal(
     "PATH_NOT_ALLOWED",
