@@ -35,6 +35,8 @@ test("a change is seen, looked at, staged and committed", async () => {
 
   await page.click("#git-files >> text=src/app.ts");
   await expect.poll(() => text(page, "#editor-host")).toContain("+two");
+  await page.click("#git-files >> text=new.txt");
+  await expect.poll(() => text(page, "#editor-host .cm-activeLine")).toBe("new");
 
   await page.hover("#git-files >> text=src/app.ts");
   await page.click('[aria-label="Stage src/app.ts"]');

@@ -48,14 +48,14 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   };
   const lists = {
     changes: createGitFileList(parts.files, {
-      onOpen: ({ path }) => showDiff(path, false),
+      onOpen: (entry) => showDiff(entry, false),
       action: { name: "Stage", sign: "+", run: changeOne("stage") },
     }),
     staged: createGitFileList(parts.staged, {
-      onOpen: ({ path }) => showDiff(path, true),
+      onOpen: (entry) => showDiff(entry, true),
       action: { name: "Unstage", sign: "−", run: changeOne("unstage") },
     }),
-    conflicts: createGitFileList(parts.conflicts, { onOpen: openConflict }),
+    conflicts: createGitFileList(parts.conflicts, { onOpen: openFile }),
   };
   const view = createGitView(parts, state, lists, {
     projectId,
@@ -113,7 +113,8 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
     hooks.onStatus(id, entries, hasTotals ? { additions, deletions } : null);
   }
 
-  async function showDiff(path: string, staged: boolean) {
+  async function showDiff(entry: GitStatusEntry, staged: boolean) {
+    const { path, untracked } = entry;
     const id = projectId();
     if (id === null) return;
     update({ error: "" });
@@ -121,13 +122,15 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
       const diff = await vantor.git.diff({ projectId: id, relativePath: path, staged });
       if (!panel.isCurrent(id)) update({ error: NO_LONGER_AVAILABLE });
       else if (diff.binary) update({ error: "This file is binary." });
+      // Git has nothing to compare a new file with: an empty tab would look like an empty file.
+      else if (untracked && diff.text === "") openFile(entry);
       else hooks.showDiff(path, diff.text);
     } catch (failure) {
       update({ error: gitProductMessage(failure, "diff") });
     }
   }
 
-  function openConflict({ path }: GitStatusEntry) {
+  function openFile({ path }: GitStatusEntry) {
     const id = projectId();
     if (id !== null) hooks.openFile(id, path, 1);
   }
