@@ -16,12 +16,15 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
   let revisions: KnownConversations = {};
 
   const read: ReadHistory = async ({ openChatOnly } = { openChatOnly: false }) => {
+    const atRequest = known;
     const answer = await transport.request(AGENT_HISTORY_CHANNEL, revisions);
     const { activeId, conversations, more } = answer as ConversationNews;
     const has = { ...revisions };
     const whole = conversations.flatMap((each) => {
       if (!("turns" in each)) return known.get(each.id) ?? [];
-      const { revision, ...conversation } = each;
+      const { revision, unchanged = 0, ...conversation } = each;
+      const earlier = atRequest.get(each.id)?.turns.slice(0, unchanged) ?? [];
+      conversation.turns = [...earlier, ...each.turns];
       // When answers to two questions cross, one may lack turns that the other has brought already.
       if (revision === undefined) return known.get(each.id) ?? [conversation];
       has[each.id] = revision;

@@ -44,10 +44,17 @@ export interface ConversationHistory {
 /** Chat id to the revision of it that the page has. */
 export type KnownConversations = Record<string, number>;
 
+/** A chat that is new to the page, or has changed. */
+export interface ConversationUpdate extends ConversationView {
+  revision?: number;
+  /** So many turns at the beginning are as they were in the page's revision, and are left out. */
+  unchanged?: number;
+}
+
 /** The history as it is sent: a chat that the page has already comes without its content. */
 export interface ConversationNews {
   activeId: string | null;
   /** There was no room for the turns of some chats. Those have no revision, and come next time. */
   more: boolean;
-  conversations: ((ConversationView & { revision?: number }) | { id: string })[];
+  conversations: (ConversationUpdate | { id: string })[];
 }

@@ -1,24 +1,36 @@
 import { expect, test } from "vitest";
 import { conversationHistory } from "../../bridge/conversation-history";
 import type { BridgeTransport } from "../../bridge/operations";
-import type { ConversationNews } from "../../common/conversations";
+import type {
+  ConversationHistory,
+  ConversationNews,
+  ConversationTurn,
+} from "../../common/conversations";
 import { openAgentHost } from "../../test/agent-host-stage";
+import { conversationView, newConversation } from "./conversation";
 import { createConversationNews } from "./conversation-news";
 
-async function openHistory() {
-  const stage = await openAgentHost();
-  const { host } = stage;
+/** The page's side of a history, and how many chats and turns were sent for each answer. */
+function readerOf(history: () => Promise<ConversationHistory>) {
   const whatIsNew = createConversationNews();
   const sent: number[] = [];
+  const turnsSent: number[] = [];
   const road = { isClear: Promise.resolve() };
   const request = async (_channel: string, known: unknown): Promise<ConversationNews> => {
-    const news = whatIsNew(await host.history(), known);
-    sent.push(news.conversations.filter((each) => "turns" in each).length);
+    const news = whatIsNew(await history(), known);
+    const changed = news.conversations.flatMap((each) => ("turns" in each ? each : []));
+    sent.push(changed.length);
+    turnsSent.push(changed.reduce((sum, { turns }) => sum + turns.length, 0));
     await road.isClear;
     return structuredClone(news);
   };
   const read = conversationHistory({ request } as unknown as BridgeTransport);
-  return { ...stage, sent, road, read };
+  return { sent, turnsSent, road, read };
+}
+
+async function openHistory() {
+  const stage = await openAgentHost();
+  return { ...stage, ...readerOf(stage.host.history) };
 }
 
 /** Too long for one answer; the last chat is open. */
@@ -46,6 +58,30 @@ test("the page always has the whole history, though only news are sent", async (
   await host.deleteChat({ conversationId: host.status().conversationId });
   expect(await read()).toEqual(await host.history());
   expect(sent).toEqual([3, 1, 0]);
+});
+
+test("a chat that goes on comes without the turns that the page has already", async () => {
+  const working = { kind: "agent_event", ref: "1" } as const;
+  const states: ConversationTurn[][] = [
+    [user("Go"), agent("Working", working)],
+    [user("Go"), agent("Working", working), agent("Found")],
+    [user("Go"), agent("Working", working), agent("Found it")],
+    [user("Go"), agent("Finished", working), agent("Found it")],
+    [user("Go"), agent("Finished", working), agent("Found it"), user("Thanks")],
+  ];
+  let shown = conversationView(newConversation("a", 0));
+  const { read, turnsSent } = readerOf(async () => ({ activeId: "a", conversations: [shown] }));
+  for (const turns of states) {
+    shown = conversationView(newConversation("a", 0, { turns }));
+    expect((await read()).conversations).toEqual([shown]);
+  }
+  expect(turnsSent).toEqual([2, 1, 1, 2, 1]);
+});
+
+const user = (text: string): ConversationTurn => ({ role: "user", text });
+const agent = (text: string, more: Partial<ConversationTurn> = {}): ConversationTurn => ({
+  ...{ role: "assistant", text },
+  ...more,
 });
 
 test("a long history comes in pieces, and the open chat doesn't wait for them", async () => {

@@ -62,7 +62,7 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     control("View Source", "Toggle Mermaid source", toggleSource),
     control("Copy Source", "Copy Mermaid source", () => copy(source, "Mermaid copied.")),
   );
-  viewport.append(canvas.element, sourceView, errorPanel);
+  viewport.append(canvas.element, errorPanel);
 
   const status = el("p", { className: "diagram-status", role: "status" });
   const menuButton = control("⋯", "Diagram actions", openMenu);
@@ -93,7 +93,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
   );
 
   function paint() {
-    sourceView.hidden = !state.showsSource;
+    // Stands there only while it is seen: a new text field makes the browser look through the whole
+    // page for forms, which takes long in a long chat.
+    if (!state.showsSource) sourceView.remove();
+    else if (!sourceView.parentElement) viewport.append(sourceView);
     errorPanel.hidden = state.showsSource || state.error === "";
     canvas.element.hidden = state.showsSource || state.error !== "";
     errorMessage.textContent = state.error;

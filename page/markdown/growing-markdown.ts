@@ -31,6 +31,8 @@ const SPLITTABLE = [
  * again when it grows, and of that only what changed.
  */
 export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownHooks = {}) {
+  let given = "";
+  /** Without its front matter. */
   let text = "";
   /** All of the text is on show. */
   let isComplete = true;
@@ -181,6 +183,9 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
 
   return {
     update(markdown: string): void {
+      // Told at once for the same string, which a chat hands over for each reply of each frame.
+      if (markdown === given) return;
+      given = markdown;
       const next = withoutFrontMatter(markdown);
       // A line end more or less changes nothing.
       if (text.startsWith(next) && text.slice(next.length).trim() === "") return;
