@@ -206,6 +206,11 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
     ...{ regex: false, matchCase: false, wholeWord: false },
   });
 
+  // The button is disabled meanwhile.
+  await page.focus("#search-run");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("search-query");
+
   await search("bad");
   await expect.poll(() => text("#search-error")).toBe("Search could not finish.");
   expect(await page.locator(".search-hit").count()).toBe(0);

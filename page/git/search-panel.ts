@@ -2,6 +2,7 @@ import type { ProjectSummary } from "../../common/projects";
 import type { SearchHit, SearchResult } from "../../common/search";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { createFocusKeeper } from "../shell/keep-focus";
 import {
   displaySnippet,
   folderSearchGlob,
@@ -11,6 +12,7 @@ import {
 } from "./search-texts";
 
 interface SearchParts {
+  pane: HTMLElement;
   back: HTMLButtonElement;
   empty: HTMLElement;
   query: HTMLInputElement;
@@ -50,6 +52,7 @@ interface SearchState {
 /** Finds text in the files of all projects. */
 export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
   const { query, regex, matchCase, wholeWord, include, exclude } = parts;
+  const keepFocus = createFocusKeeper([parts.pane], query);
   const fields = [query, regex, matchCase, wholeWord, include, exclude];
   let projects: readonly ProjectSummary[] = [];
   let focusedId = hooks.projectId();
@@ -65,6 +68,7 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
     state = { ...state, ...change };
     paint();
     if (state.result !== result) parts.results.replaceChildren(...groups(state.result?.hits ?? []));
+    keepFocus();
   }
 
   function paint() {
