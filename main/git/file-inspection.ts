@@ -59,7 +59,11 @@ export async function inspectFile(
 
 /** Also with its folder, in whose place a file may stand. Git takes nothing behind a link for gone. */
 async function isGone(path: string): Promise<boolean> {
-  if (await lstat(path).catch(() => undefined)) return false;
+  const failure = await lstat(path).then(
+    () => undefined,
+    (error: NodeJS.ErrnoException) => error.code,
+  );
+  if (failure !== "ENOENT" && failure !== "ENOTDIR") return false;
   const folder = dirname(path);
   const real = await realpath(folder).catch(() => undefined);
   return real === undefined ? isGone(folder) : isSamePath(real, folder);

@@ -1,3 +1,4 @@
+import { PATH_LIST_BYTES } from "./file-inspection";
 import { isComplete, LITERAL_PATHS, listedPaths, type Repository } from "./repository";
 
 const OUTPUT_BYTES = 512 * 1024;
@@ -18,8 +19,10 @@ export async function changeIndex(
   verb: IndexVerb,
   files: readonly string[],
 ): Promise<IndexChange> {
+  const commands = await commandsFor(repository, verb, files);
+  if (!commands) return { done: [], failed: [...files] };
   const change: IndexChange = { done: [], failed: [] };
-  for (const [command, paths] of await commandsFor(repository, verb, files)) {
+  for (const [command, paths] of commands) {
     if (paths.length === 0) continue;
     const args = [LITERAL_PATHS, ...command, "--", ...paths];
     const isDone =
@@ -30,18 +33,19 @@ export async function changeIndex(
   return change;
 }
 
+/** Nothing when git can't tell which of the files it knows. */
 async function commandsFor(
   repository: Repository,
   verb: IndexVerb,
   files: readonly string[],
-): Promise<[command: string[], paths: readonly string[]][]> {
+): Promise<[command: string[], paths: readonly string[]][] | undefined> {
   // Unlike "restore" it works before the first commit, and where a folder has become a file.
   if (verb === "unstage") return [[["reset", "-q"], files]];
   const args = ["ls-files", "-t", "-z", "--cached", "--others", "--exclude-standard", "--"];
   const listed = listedPaths(
-    await repository.read([...args, ...files], { maxBytes: OUTPUT_BYTES }),
+    await repository.read([...args, ...files], { maxBytes: PATH_LIST_BYTES }),
   );
-  if (!listed) return [[["add"], files]];
+  if (!listed) return undefined;
   // Each path stands behind a letter and a space; "?" is for what is new to git.
   const isNew = new Map(listed.map((entry) => [entry.slice(2), entry.startsWith("?")]));
   return [
