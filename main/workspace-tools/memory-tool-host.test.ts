@@ -69,6 +69,14 @@ test("what a caller says of its rights can only make them less", async () => {
   });
 });
 
+test("a caller can't keep the disk busy with folders", async () => {
+  const { at, call } = await openHost();
+  const roots = Array.from({ length: 100_000 }, (_, index) => at(`app/${index}`));
+  expect(await call("git_log", { roots: [at("peer"), ...roots] })).toMatchObject({
+    roots: [at("peer")],
+  });
+});
+
 test("a turn that only asks changes nothing, and one that is over reaches nothing", async () => {
   const { at, call, turn } = await openHost({}, { mode: "ask" });
   const change = { roots: [at("app")], context: { jobId: "c#3", conversationId: "c" } };

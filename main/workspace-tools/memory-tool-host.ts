@@ -41,6 +41,9 @@ const CALL_LIMIT_MS = 25_000;
 /** Longer than the user has to answer. */
 const CHANGE_LIMIT_MS = 110_000;
 
+/** No turn has as many. Each is looked up on the disk, and compared with the others. */
+const MAX_ROOTS = 256;
+
 const REQUEST_KEYS = ["v", "op", "token", "tool", "arguments", "roots", "context"];
 
 /**
@@ -85,7 +88,9 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
   ): Promise<ToolPayload> {
     const { tool } = request;
     const args = isPlainObject(request.arguments) ? request.arguments : {};
-    const asked = Array.isArray(request.roots) ? request.roots.filter(isString) : [];
+    const asked = Array.isArray(request.roots)
+      ? request.roots.slice(0, MAX_ROOTS).filter(isString)
+      : [];
     if (tool === WORKSPACE_EXTERNAL_WRITE_TOOL_NAME) {
       const turn = turnOf(request.context, grant, [grant.conversationId]);
       return turn && grant.writableRoots.length > 0
