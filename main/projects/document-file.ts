@@ -43,12 +43,7 @@ export async function replaceDocument(
     const file = await open(temporary, "wx", before ? PRIVATE_FILE_MODE : 0o666);
     try {
       await file.writeFile(bytes);
-      if (before && appliesPosixModes()) {
-        await keepOwner(file, before);
-        // A disk without modes gives every file the same one, and may refuse to be told any.
-        const mode = Number(before.mode);
-        if ((await file.stat()).mode !== mode) await file.chmod(mode & 0o7777);
-      }
+      if (before) await keepRights(file, before);
       await file.sync();
       written = await file.stat({ bigint: true });
     } finally {
@@ -61,6 +56,15 @@ export async function replaceDocument(
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
+}
+
+/** Gives a file that takes another's place the owner and the mode of that one. */
+export async function keepRights(file: FileHandle, before: BigIntStats): Promise<void> {
+  if (!appliesPosixModes()) return;
+  await keepOwner(file, before);
+  // A disk without modes gives every file the same one, and may refuse to be told any.
+  const mode = Number(before.mode);
+  if ((await file.stat()).mode !== mode) await file.chmod(mode & 0o7777);
 }
 
 /**

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   linkSync,
   mkdirSync,
   readdirSync,
@@ -149,6 +150,14 @@ test("replaces what the model has read, and nothing else", async () => {
   expect(await write("new.txt", "new")).toMatchObject({ ok: true });
   expect(statSync(at("app/new.txt")).mode & 0o777).toBe(0o600);
   expect(readdirSync(at("app")).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test.runIf(process.getuid?.() === 0)("leaves a file to its owner and group", async () => {
+  const { at, read, write } = openHost();
+  chownSync(at("app/a.txt"), 65_534, 65_533);
+  const { sha256 } = await read("a.txt");
+  expect(await write("a.txt", "new", sha256)).toMatchObject({ ok: true });
+  expect(statSync(at("app/a.txt"))).toMatchObject({ uid: 65_534, gid: 65_533 });
 });
 
 test.each([

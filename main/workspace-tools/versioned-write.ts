@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
+import type { BigIntStats } from "node:fs";
+import { access, constants, lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import {
   HOST_PATH_STYLE,
@@ -11,6 +12,7 @@ import { inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ToolPayload } from "../../common/tool-descriptor";
+import { keepRights } from "../projects/document-file";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
@@ -131,22 +133,22 @@ async function resolveWriteTarget(
 
 interface FileState {
   version: string;
-  /** Left out for a missing file. */
+  /** Both are left out for a missing file. */
   text?: string;
-  mode?: number;
+  stats?: BigIntStats;
 }
 
 /** Nothing for what no agent could have read whole, or what is more than this one file. */
 async function currentFile({ root, path }: Target): Promise<FileState | undefined> {
   try {
-    const stats = await lstat(path);
-    const isPlain = stats.isFile() && stats.nlink === 1 && stats.size <= MAX_FILE_BYTES;
+    const stats = await lstat(path, { bigint: true });
+    const isPlain = stats.isFile() && stats.nlink === 1n && stats.size <= MAX_FILE_BYTES;
     if (!isPlain || !isInside(root, await realpath(path))) return undefined;
     const bytes = await readFile(path, READ_PLAIN_FILE);
-    if (bytes.length !== stats.size || bytes.includes(0)) return undefined;
+    if (BigInt(bytes.length) !== stats.size || bytes.includes(0)) return undefined;
     const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
     if (hasLongLine(text)) return undefined;
-    return { version: contentVersion(text), text, mode: stats.mode & 0o7777 };
+    return { version: contentVersion(text), text, stats };
   } catch (error) {
     return isMissing(error) ? { version: MISSING } : undefined;
   }
@@ -161,12 +163,15 @@ async function atomicWorkspaceWrite(
 ) {
   const name = basename(target.path);
   await inPinnedFolder(dirname(target.path), async (folder) => {
+    const path = join(folder, name);
+    // A rename would replace a write-protected file all the same.
+    if (expected.stats) await access(path, constants.W_OK);
     const temporary = join(folder, `.${name}.${process.pid}.${randomUUID()}.tmp`);
     try {
       const file = await open(temporary, "wx", 0o600);
       try {
         await file.writeFile(content);
-        if (expected.mode !== undefined) await file.chmod(expected.mode);
+        if (expected.stats) await keepRights(file, expected.stats);
         await file.sync();
       } finally {
         await file.close();
@@ -175,7 +180,7 @@ async function atomicWorkspaceWrite(
       if ((await currentFile(target))?.version !== expected.version) throw new Error("Changed");
       signal?.throwIfAborted();
       const move = expected.version === MISSING ? moveWithoutOverwrite : rename;
-      await move(temporary, join(folder, name));
+      await move(temporary, path);
     } finally {
       await rm(temporary, { force: true }).catch(() => undefined);
     }
