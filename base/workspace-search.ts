@@ -10,7 +10,8 @@ type Arguments = Readonly<Record<string, unknown>>;
 /** Of all roots together. */
 const WALK_LIMIT = 20_000;
 const SEARCH_FILE_BYTES = 256 * 1024;
-const MAX_SHOWN_LINE = 400;
+/** Of a line that was found, in UTF-16 units. */
+export const MAX_SHOWN_LINE = 400;
 
 const SKIP_DIRS = new Set([
   ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__", ".vs"],

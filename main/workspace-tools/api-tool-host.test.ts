@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { apiToken } from "../../test/made-up-secrets";
+import { apiToken, privateKeyHeader, randomText } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { type ApiToolHostInput, createWorkspaceReadToolHost } from "./api-tool-host";
 
@@ -124,6 +124,21 @@ test("shows a model nothing that is protected", async () => {
     expect(await read(name)).toEqual({ ok: false, error: "protected content is unavailable" });
   }
   expect(await read("wide.txt")).toMatchObject({ error: expect.stringContaining("oversized") });
+});
+
+test("shows a model no piece of a secret by its own", async () => {
+  const { at, call, read } = openHost();
+  const keyLines = Array(9).fill(`MIIE${randomText}`);
+  const key = [privateKeyHeader("RSA "), "DEK-Info: x", "", ...keyLines, "fE==", "-----END"];
+  writeFileSync(at("app/deploy.txt"), `port = 1\n${key.join("\n")}\n\nMIIE\nlast`);
+  writeFileSync(at("app/cut.js"), `${" ".repeat(370)}"${apiToken}" // MIIE`);
+  const lineOf = (text: string) => key.indexOf(text) + 2;
+  for (const from of [lineOf("DEK-Info: x"), 7, lineOf("fE==")]) {
+    expect(await read("deploy.txt", { line_start: from })).toMatchObject({ ok: false });
+  }
+  expect(await read("deploy.txt", { line_start: lineOf("-----END") })).toMatchObject({ ok: true });
+  const hits = await call("workspace_search", { query: "MIIE" });
+  expect(hits).toMatchObject({ count: 1, redacted: true, hits: [{ text: "MIIE" }] });
 });
 
 test("replaces what the model has read, and nothing else", async () => {

@@ -1,8 +1,8 @@
 import { executeWorkspaceTool } from "../../base/workspace-tools";
-import { isPlainObject, isString } from "../../common/checks";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
+import { type FoundText, inContext } from "./line-context";
 
 export interface GuardedCall {
   tool: string;
@@ -23,9 +23,9 @@ export async function runGuardedTool({
 }: GuardedCall): Promise<ToolPayload> {
   const found = await executeWorkspaceTool(tool, args, roots);
   if (!fits(found)) return tooMuch();
-  const isShown = (path: unknown, content: unknown = "") =>
-    isString(path) && isString(content) && !classifyMaterial(path, content, patterns).protected;
-  const shown = shownPart(tool, found, isShown);
+  const isShown = async (text: FoundText) =>
+    !classifyMaterial(text.path, await inContext(text, roots), patterns).protected;
+  const shown = await shownPart(tool, found, isShown);
   const result = isWholeFile(tool, args, shown)
     ? { ...shown, sha256: contentVersion(String(shown.text)) }
     : shown;
@@ -40,30 +40,33 @@ export function tooMuch(): ToolPayload {
   return { ok: false, error: "workspace tool result exceeded the output limit" };
 }
 
-function shownPart(
+async function shownPart(
   tool: string,
   found: ToolPayload,
-  isShown: (path: unknown, content?: unknown) => boolean,
-): ToolPayload {
-  const { ok, path, text, hits, files } = found;
+  isShown: (text: FoundText) => Promise<boolean>,
+): Promise<ToolPayload> {
+  const { ok, path, text, lineStart, hits, files } = found;
   if (tool === "workspace_read_file" && ok) {
-    if (hasLongLine(String(text))) {
+    const content = String(text);
+    if (hasLongLine(content)) {
       return { ok: false, error: "workspace tool result contained an oversized line" };
     }
-    return isShown(path, text) ? found : { ok: false, error: "protected content is unavailable" };
+    return (await isShown({ path: String(path), line: Number(lineStart), text: content }))
+      ? found
+      : { ok: false, error: "protected content is unavailable" };
   }
-  const kept = (entries: unknown[]) =>
-    entries.filter((entry) => isPlainObject(entry) && isShown(entry.path, entry.text));
-  const counted = (before: unknown[], after: unknown[]) => ({
-    ...{ count: after.length, redacted: after.length < before.length },
-  });
+  async function kept(entries: FoundText[]) {
+    const shown: FoundText[] = [];
+    for (const entry of entries) if (await isShown(entry)) shown.push(entry);
+    return { shown, count: shown.length, redacted: shown.length < entries.length };
+  }
   if (Array.isArray(hits)) {
-    const shown = kept(hits);
-    return { ...found, hits: shown, ...counted(hits, shown) };
+    const { shown, ...counted } = await kept(hits);
+    return { ...found, hits: shown, ...counted };
   }
   if (Array.isArray(files)) {
-    const shown = kept(files);
-    return { ...found, files: shown, ...counted(files, shown) };
+    const { shown, ...counted } = await kept(files);
+    return { ...found, files: shown, ...counted };
   }
   return found;
 }
