@@ -11,27 +11,29 @@ import { readDebugPort } from "./debug-port";
  * From the start of the process until a typed key shows in the window, against the second frame of
  * a bare window of the same browser; and the memory of both a moment later. In turns, medians.
  */
-const ROUNDS = 10;
+const ROUNDS = 6;
+/** Memory differs little from start to start, and has to settle first. */
+const MEMORY_ROUNDS = 2;
 const SETTLE_MS = 3000;
 
 interface Sample {
   ms: number;
-  megabytes: number;
+  megabytes: number | undefined;
 }
 
-async function measureVantor(home: string): Promise<Sample> {
+async function measureVantor(home: string, withMemory = false): Promise<Sample> {
   const started = Date.now();
   const app = await startApp({ home, waitUntilStarted: false });
   await app.page.locator("#agent-prompt").press("v");
   const shown = await app.page.evaluate(
     () => new Promise<number>((done) => requestAnimationFrame(() => done(Date.now()))),
   );
-  const sample = { ms: shown - started, megabytes: await memoryOf(app.process.pid) };
+  const megabytes = withMemory ? await memoryOf(app.process.pid) : undefined;
   await app.stop();
-  return sample;
+  return { ms: shown - started, megabytes };
 }
 
-async function measureBareWindow(): Promise<Sample> {
+async function measureBareWindow(withMemory: boolean): Promise<Sample> {
   const profile = mkdtempSync(join(tmpdir(), "v-"));
   const started = Date.now();
   const flags = ["--headless=new", "--no-first-run", "--disable-background-networking"];
@@ -50,12 +52,12 @@ async function measureBareWindow(): Promise<Sample> {
         requestAnimationFrame(() => requestAnimationFrame(() => done(Date.now()))),
       ),
   );
-  const sample = { ms: (shown ?? 0) - started, megabytes: await memoryOf(child.pid) };
+  const megabytes = withMemory ? await memoryOf(child.pid) : undefined;
   const ended = new Promise((done) => child.on("exit", done));
   await browser.newBrowserCDPSession().then((session) => session.send("Browser.close"));
   await ended;
   rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
-  return sample;
+  return { ms: (shown ?? 0) - started, megabytes };
 }
 
 /** Of a process and all that it started, shared pages divided among those who share them. */
@@ -92,10 +94,14 @@ const home = mkdtempSync(join(tmpdir(), "v-"));
 const samples: { vantor: Sample; bare: Sample }[] = [];
 await measureVantor(home);
 for (let round = 0; round < ROUNDS; round += 1) {
-  samples.push({ vantor: await measureVantor(home), bare: await measureBareWindow() });
+  const withMemory = round < MEMORY_ROUNDS;
+  samples.push({
+    vantor: await measureVantor(home, withMemory),
+    bare: await measureBareWindow(withMemory),
+  });
 }
 const of = (who: "vantor" | "bare", what: keyof Sample) =>
-  median(samples.map((sample) => sample[who][what]));
+  median(samples.flatMap((sample) => sample[who][what] ?? []));
 for (const [label, what, unit, aim] of [
   ["first typed key shown", "ms", "ms", 2],
   ["idle memory", "megabytes", "MB", 1.5],

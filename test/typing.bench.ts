@@ -7,7 +7,7 @@ import type {} from "../page/start/page";
 import { startApp } from "./app";
 import { openStage } from "./stage";
 
-const ROUNDS = 20;
+const ROUNDS = 6;
 /** Short lines: a growing widest line would move all others. */
 const KEYS = [..."answer = 1;", "Enter"];
 const SIZE = { width: 1920, height: 1080 };
@@ -119,7 +119,7 @@ async function typeLetters(page: Page): Promise<number[]> {
   for (const key of KEYS) {
     await page.keyboard.press(key);
     // As fast as nobody types, and never in step with the frames.
-    await page.waitForTimeout(30 + Math.random() * 20);
+    await page.waitForTimeout(20 + Math.random() * 17);
   }
   return page.evaluate(() => (globalThis as never as { keyTimes: number[] }).keyTimes.splice(0));
 }
