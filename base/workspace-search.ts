@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { basename, extname, relative } from "node:path";
 import { RE2JS } from "re2js";
 import type { ToolPayload } from "../common/tool-descriptor";
@@ -71,10 +72,20 @@ export async function findTool(args: Arguments, roots: readonly string[]): Promi
   const files: { path: string; root: string }[] = [];
   await walkFiles(roots, (path, root) => {
     const folded = path.toLowerCase();
-    if (folded.includes(fragment) || basename(folded) === whole) files.push({ path, root });
+    const isMeant = folded.includes(fragment) || basename(folded) === whole;
+    if (isMeant && isRealPath(path)) files.push({ path, root });
     return files.length < limit;
   });
   return { ok: true, files, count: files.length, truncated: files.length === limit };
+}
+
+/** A folder on the way may have become a link since the walk came by. */
+function isRealPath(path: string): boolean {
+  try {
+    return realpathSync(path) === path;
+  } catch {
+    return false;
+  }
 }
 
 /** Shows real paths. False from `visit` ends the walk. */
