@@ -28,6 +28,11 @@ function slot(state: LanguageSlotState, changes: Partial<LanguageSlotStatus>): L
 
 async function openCards(first: LanguageSlotStatus) {
   const snapshot: LanguageServicesSnapshot = { acquisition: "PATH", slots: [first] };
+  async function change(next: LanguageSlotStatus) {
+    snapshot.slots = [next];
+    await stage.push("vantor:lsp:status", { state: "running", slot: "php" });
+  }
+  const chosenFiles: (() => Promise<string | null>)[] = [];
   const stage = await openStage({
     script: MOUNT,
     answers: {
@@ -36,10 +41,12 @@ async function openCards(first: LanguageSlotStatus) {
         throw new Error("Unknown project");
       },
       "vantor:language-services:stop": () => undefined,
-      "vantor:language-services:save": () => {
-        snapshot.slots = [slot("stopped", { override: "/opt/php" })];
+      // The server that ran by another program is stopped first, and that is told at once.
+      "vantor:language-services:save": async () => {
+        await change(slot("stopped", { override: "/opt/php" }));
         return snapshot;
       },
+      "vantor:language-services:browse": async () => ({ path: await chosenFiles.shift()?.() }),
       "vantor:language-services:answer-consent": () => undefined,
     },
   });
@@ -47,12 +54,8 @@ async function openCards(first: LanguageSlotStatus) {
   const { page } = stage;
   await page.waitForSelector("[data-slot]");
   return {
-    ...stage,
+    ...{ ...stage, change, chosenFiles },
     title: () => page.textContent("[data-slot] h4"),
-    async change(next: LanguageSlotStatus) {
-      snapshot.slots = [next];
-      await stage.push("vantor:lsp:status", { state: "running", slot: "php" });
-    },
   };
 }
 
@@ -85,6 +88,30 @@ test("offers what can be done in each state, and keeps a path that is being type
   await page.fill("[data-slot] input", "/opt/php");
   await page.press("[data-slot] input", "Enter");
   await expect.poll(title).toBe("PHP — stopped");
+  await expect.poll(() => page.textContent("#language-status")).toBe("PHP override saved.");
+});
+
+test("puts the chosen program into its card, and tells why none could be chosen", async () => {
+  const { page, change, chosenFiles, title } = await openCards(slot("starting", {}));
+  const field = () => page.inputValue("[data-slot] input");
+  chosenFiles.push(
+    async () => {
+      // The cards are drawn anew while the dialog is open.
+      await change(slot("active", {}));
+      await expect.poll(title).toBe("PHP — active");
+      return "/opt/chosen";
+    },
+    async () => null,
+    () => Promise.reject(new Error("No dialog")),
+  );
+  await page.click('[data-slot] button:text-is("Browse")');
+  await expect.poll(field).toBe("/opt/chosen");
+  await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toMatch("override");
+  await page.click('[data-slot] button:text-is("Browse")');
+  await expect.poll(() => chosenFiles.length).toBe(1);
+  await page.click('[data-slot] button:text-is("Browse")');
+  await expect.poll(() => page.textContent("#language-status")).toBe("No dialog");
+  expect(await field()).toBe("/opt/chosen");
 });
 
 test("asks whether a project's own server may run", async () => {

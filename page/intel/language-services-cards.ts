@@ -67,13 +67,30 @@ export function mountLanguageServices(
 
   async function save(slot: LanguageSlotId, field: HTMLInputElement) {
     const override = field.value;
-    const request = languageServices.save({ projectId: projectId(), slot, override });
-    await latest(request, (snapshot) => {
+    try {
+      await languageServices.save({ projectId: projectId(), slot, override });
       // Nothing is lost any more when the card is drawn anew.
       field.defaultValue = override;
-      paint(snapshot);
       tell(`${slotLabel(slot)} override saved.`);
-    }).catch(tellFailure);
+    } catch (failure) {
+      tellFailure(failure);
+    }
+    // A server that was stopped by it has had the cards drawn too early.
+    await refresh();
+  }
+
+  async function browse(slot: LanguageSlotId) {
+    try {
+      const { path } = await languageServices.browse({ slot });
+      // The card may have been drawn anew since.
+      const field = groups.querySelector<HTMLInputElement>(`[data-slot="${slot}"] input`);
+      if (path === null || !field) return;
+      field.value = path;
+      // Kept like a typed one, and saved with the Enter key.
+      field.focus();
+    } catch (failure) {
+      tellFailure(failure);
+    }
   }
 
   async function run(action: Action, slot: LanguageSlotId) {
@@ -100,11 +117,6 @@ export function mountLanguageServices(
     const button = (text: string, onclick: () => unknown) =>
       el("button", { type: "button", ariaLabel: `${label} ${text.toLowerCase()}`, onclick }, text);
 
-    async function browse() {
-      const chosen = await languageServices.browse({ slot: id }).catch(() => undefined);
-      if (chosen?.path) override.value = chosen.path;
-    }
-
     const title = `${label} — ${state === "invalid" ? "invalid override" : state}`;
     const card = el(
       "div",
@@ -119,7 +131,7 @@ export function mountLanguageServices(
           el("p", { className: isBad ? "settings-error" : "" }, detail),
         ),
         override,
-        button("Browse", browse),
+        button("Browse", () => browse(id)),
       ),
       el(
         "div",
