@@ -150,6 +150,20 @@ test.each([
   expect(await ask(path, "through\n")).toBe("<through>\n");
 });
 
+test("a flood of half lines doesn't fill the memory", async () => {
+  const { path, socket } = openSocket({ maxLineBytes: 100 });
+  await socket.start();
+  const dropped: number[] = [];
+  for (let count = 0; count < 40; count += 1) {
+    const connection = connect(path).on("error", () => undefined);
+    connection.on("close", () => dropped.push(count));
+    await once(connection, "connect");
+    connection.write("x".repeat(100));
+  }
+  await expect.poll(() => dropped.toSorted()).toEqual([0, 1, 2, 3, 4, 5, 6, 7]);
+  expect(await ask(path, "through\n")).toBe("<through>\n");
+});
+
 test("refuses a path that the system would cut", async () => {
   const path = `/tmp/${"x".repeat(99)}`;
   const { socket } = openSocket({ path });

@@ -10,6 +10,8 @@ import { createPeerCheck, type PeerCheck } from "./socket-peer";
 const MAX_PATH_BYTES = 103;
 /** As many as the system lets wait for a connection. */
 const MAX_IDLE = 512;
+/** All lines that are not complete yet are together no longer than so many of the longest. */
+const MAX_LONG_LINES = 32;
 /** For whoever has the reply and neither reads it nor hangs up. */
 const LINGER_MS = 10_000;
 const LINE_FEED = 10;
@@ -43,8 +45,11 @@ export function createToolSocket(options: ToolSocketOptions) {
   const { name, path, pipeName, maxLineBytes, tooLongReply, idleMs = 0 } = options;
   const inTurn = createSerialQueue();
   const connections = new Set<Socket>();
-  /** Those whose line is not complete yet, or who have their reply; the oldest first. */
-  const idle = new Set<Socket>();
+  /**
+   * Those whose line is not complete yet, with what they have sent of it, and those who have their
+   * reply; the oldest first.
+   */
+  const idle = new Map<Socket, number>();
   let server: Server | undefined;
   let address: string | null = null;
 
@@ -89,10 +94,15 @@ export function createToolSocket(options: ToolSocketOptions) {
   }
 
   /** Tools send their line at once, and hang up when they have the reply: only a flood fills this. */
-  function waitFor(connection: Socket) {
-    idle.add(connection);
-    const [oldest] = idle;
-    if (idle.size > MAX_IDLE) oldest?.destroy();
+  function waitFor(connection: Socket, sentBytes = 0) {
+    idle.set(connection, sentBytes);
+    let waitingBytes = 0;
+    for (const bytes of idle.values()) waitingBytes += bytes;
+    if (idle.size <= MAX_IDLE && waitingBytes <= MAX_LONG_LINES * maxLineBytes) return;
+    const [oldest] = idle.keys();
+    if (!oldest) return;
+    idle.delete(oldest);
+    oldest.destroy();
   }
 
   function readLine(connection: Socket) {
@@ -118,6 +128,7 @@ export function createToolSocket(options: ToolSocketOptions) {
       }
       pieces.push(part);
       if (end >= 0) finish((line) => void serve(connection, line));
+      else waitFor(connection, length);
     });
     connection.on("end", () => {
       if (!isRead && length > 0 && options.takesOpenLine) {
