@@ -98,16 +98,19 @@ test("changed settings reach the providers that they are about", async () => {
 });
 
 test("signing in to ChatGPT makes it the default, signing out ends only that", async () => {
-  const { settings, selection } = stage();
+  const { change, settings, selection, selected } = stage();
   const defaultProvider = async () => (await settings.load()).defaultProvider;
-  await settings.change({ defaultProvider: "claude" });
+  await change({ defaultProvider: "claude" });
   selection.followChatGpt("signed-out");
   selection.followChatGpt("ready");
   await expect.poll(defaultProvider).toBe("claude");
   selection.followChatGpt("signed-in");
   await expect.poll(defaultProvider).toBe("openai-chatgpt");
+  // Else the next turn would go to the one, while the window names the other.
+  await expect.poll(selected).toEqual(["openai-chatgpt"]);
   selection.followChatGpt("signed-out");
   await expect.poll(defaultProvider).toBeNull();
+  expect(selected()).toEqual([]);
 });
 
 test.each<[ProviderId, ProviderId, ProviderId | null]>([

@@ -78,11 +78,10 @@ export function createProviderSelection(
     else if (id) await sessions[id]().status();
   }
 
+  /** The provider that was the default till now takes no further turns. */
   function chooseChatGpt() {
     return enqueue("default provider", async () => {
-      const { defaultProvider } = await settings.load();
-      if (defaultProvider === "openai-chatgpt") return;
-      await settings.change({ defaultProvider: "openai-chatgpt" });
+      applyPersistedProviderSelection(await settings.change({ defaultProvider: "openai-chatgpt" }));
     });
   }
 
@@ -160,8 +159,8 @@ export function createProviderSelection(
         chatGpt.setSelected(isSignedIn);
         void quietly(async () => {
           await (isSignedIn ? chooseChatGpt() : forgetDefault("openai-chatgpt"));
-          // The windows read the settings whenever ChatGPT tells something.
-          publish(chatGpt.view());
+          // The windows read the settings whenever a provider tells something.
+          broadcastProviderSnapshots();
         });
       }
       publish(chatGpt.view());
