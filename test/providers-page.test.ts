@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Panels } from "../page/start/panels";
 import { CONNECTED, openProviders, VIEWS } from "./providers-stage";
 
 const FIRST = "#provider-openai-chatgpt";
@@ -16,9 +17,13 @@ test("offers the connected providers as default, and keeps what the user has pic
   await show("claude-api", CONNECTED);
   await expect.poll(options).toEqual(["Select a provider", "OpenAI ChatGPT", "Claude API"]);
   await expect.poll(() => apply.isDisabled()).toBe(true);
+  // Who has signed in for the first time wonders why no chat starts.
+  const hint = page.locator("#settings-default-hint");
+  await expect.poll(() => hint.isVisible()).toBe(true);
 
   await show("openai-chatgpt", { ...CONNECTED, selected: true });
   await expect.poll(() => select.inputValue()).toBe("openai-chatgpt");
+  await expect.poll(() => hint.isVisible()).toBe(false);
   await select.selectOption("claude-api");
   await show("openai-chatgpt", { ...CONNECTED, selected: true, detail: "news" });
   await expect.poll(() => page.textContent(`${FIRST}-detail`)).toBe("news");
@@ -101,6 +106,57 @@ test("a model that is switched off is no longer the chosen one", async () => {
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.parentElement?.title))
     .toBe("gpt-two");
+});
+
+test("a picked model stays on show while it is stored, and goes when it can't be", async () => {
+  let answer = () => {};
+  const refused = new Promise<never>((_resolve, reject) => {
+    answer = () => reject(new Error("Disk full"));
+  });
+  refused.catch(() => undefined);
+  const { page, show, settings, shownModels } = await openProviders({
+    answers: { "vantor:settings:patch": () => refused },
+  });
+  settings.defaultProvider = "claude-api";
+  const models = ["one", "two"].map((id) => ({ id, label: id, enabled: true }));
+  const view = { ...CONNECTED, models, selectedModel: "one" };
+  await show("claude-api", view);
+  await expect.poll(shownModels).toMatchObject({ selected: "one" });
+
+  await page.evaluate(() => {
+    const { chat, providers } = (window as never as { panels: Panels }).panels;
+    void providers?.storePick("model", "two");
+    chat?.setModels({ choices: [], selected: "two" });
+  });
+  await show("claude-api", view);
+  // What the page reads for the new state is answered before this.
+  await page.evaluate(() => vantor.settings.get());
+  expect(await shownModels()).toMatchObject({ selected: "two" });
+  answer();
+  await expect.poll(shownModels).toMatchObject({ selected: "one" });
+});
+
+test("the keyboard stays on a button while its answer is awaited", async () => {
+  let answer = () => {};
+  const view = { ...VIEWS["openai-chatgpt"], ...CONNECTED };
+  const { page, show, asked } = await openProviders({
+    answers: {
+      "vantor:chatgpt:refresh": () =>
+        new Promise((resolve) => {
+          answer = () => resolve(view);
+        }),
+    },
+  });
+  await show("openai-chatgpt", view);
+  await page.click(`${FIRST}-toggle`);
+  await page.press(`${FIRST}-refresh`, "Enter");
+  await expect.poll(() => asked("vantor:chatgpt:refresh").length).toBe(1);
+  await show("openai-chatgpt", { ...view, detail: "news" });
+  await expect.poll(() => page.textContent(`${FIRST}-detail`)).toBe("news");
+  answer();
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.id))
+    .toBe("provider-openai-chatgpt-refresh");
 });
 
 test("a sign-in that fails can be tried again, and meanwhile nothing else begins", async () => {

@@ -46,9 +46,7 @@ export function mountClaudeAccountCard(hooks: CardHooks) {
     const pressed = card.button(suffix);
     pressed.disabled = false;
     pressed.addEventListener("click", async () => {
-      pressed.disabled = true;
-      const view = await request().catch(() => undefined);
-      pressed.disabled = false;
+      const view = await card.disabledDuring(pressed, request).catch(() => undefined);
       if (view) card.paint(view);
     });
   }
@@ -63,12 +61,11 @@ export function mountClaudeAccountCard(hooks: CardHooks) {
 
   path.disabled = false;
   savePath.disabled = false;
-  savePath.addEventListener("click", async () => {
-    savePath.disabled = true;
-    await settings
-      .patch({ claudePath: path.value.trim() || null })
+  savePath.addEventListener("click", () => {
+    const change = { claudePath: path.value.trim() || null };
+    card
+      .disabledDuring(savePath, () => settings.patch(change))
       .catch(() => card.showDetail(PATH_REJECTED));
-    savePath.disabled = false;
   });
 
   showInstallCommand();

@@ -10,7 +10,8 @@ export type ProviderSnapshots = Partial<ProviderConnections>;
 
 /** The choice of the provider for new chats, among those that are connected. */
 export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknown>) {
-  const { select, apply, model } = elements({
+  const { hint, select, apply, model } = elements({
+    hint: "#settings-default-hint",
     select: "select#settings-default-provider",
     apply: "button#settings-provider-apply",
     model: "#settings-selected-model",
@@ -42,7 +43,9 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     const nowSaved = PROVIDER_IDS.find((id) => snapshots[id]?.selected);
     if (nowSaved !== saved) picked = "";
     saved = nowSaved;
-    const chosen = [picked, saved].map((id) => connected.find((each) => each === id)).find(Boolean);
+    const chosen = [picked, saved, select.value]
+      .map((id) => connected.find((each) => each === id))
+      .find(Boolean);
     if (offered !== connected.join()) {
       offered = connected.join();
       const options = connected.map((value) => el("option", { value }, PROVIDER_NAMES[value]));
@@ -51,6 +54,8 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     }
     if (chosen) select.value = chosen;
     select.disabled = connected.length === 0;
+    // To be connected is not enough: no chat uses a provider that is not the default.
+    hint.hidden = connected.length === 0 || connected.some((id) => id === saved);
     showApply();
     const catalog = agentCatalog(chosen ?? null, snapshots, { selectedModel: claudeModel });
     model.textContent = agentModelChoices(catalog).selected ?? "";

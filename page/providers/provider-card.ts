@@ -36,7 +36,9 @@ export function createProviderCard<View extends ProviderView>(
   const part = (suffix: string): HTMLElement => requireElement(`#provider-${name}-${suffix}`);
   const button = (suffix: string) => part(suffix) as HTMLButtonElement;
   const [toggle, body, state, auth] = [button("toggle"), part("body"), part("state"), part("auth")];
-  const keepFocus = createFocusKeeper([body], toggle);
+  const giveFocusBack = createFocusKeeper([body], toggle);
+  /** How many buttons wait for an answer. The keyboard waits there with them. */
+  let waiting = 0;
 
   toggle.disabled = false;
   toggle.addEventListener("click", () => {
@@ -44,6 +46,23 @@ export function createProviderCard<View extends ProviderView>(
     toggle.ariaExpanded = String(!body.hidden);
     card.dataset.open = toggle.ariaExpanded;
   });
+
+  function keepFocus() {
+    if (waiting === 0) giveFocusBack();
+  }
+
+  /** The button can't be pressed again until the answer is there. */
+  async function disabledDuring<T>(pressed: HTMLButtonElement, request: () => Promise<T>) {
+    waiting += 1;
+    pressed.disabled = true;
+    try {
+      return await request();
+    } finally {
+      waiting -= 1;
+      pressed.disabled = false;
+      keepFocus();
+    }
+  }
 
   function showDetail(text: string) {
     const detail = part("detail");
@@ -74,22 +93,18 @@ export function createProviderCard<View extends ProviderView>(
     showDetail,
     showFailure,
     keepFocus,
+    disabledDuring,
 
     /** The button asks for a new view. What it can do afterwards, the view decides. */
     onPress(suffix: string, request: () => Promise<unknown>) {
       const pressed = button(suffix);
       pressed.addEventListener("click", () =>
         hooks.act(async () => {
-          pressed.disabled = true;
           try {
-            const view = await request();
-            pressed.disabled = false;
-            paint(view);
+            paint(await disabledDuring(pressed, request));
             hooks.onProviderReady();
           } catch {
-            pressed.disabled = false;
             showFailure();
-            keepFocus();
           }
         }),
       );

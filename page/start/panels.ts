@@ -41,7 +41,10 @@ export interface Panels {
   mcp?: { refreshProjects(): unknown };
   languageServices?: Refreshing;
   workspaceIntel?: Refreshing;
-  providers?: Refreshing & { loadPath(): unknown };
+  providers?: Refreshing & {
+    loadPath(): unknown;
+    storePick(kind: "model" | "effort", id: string): unknown;
+  };
 
   // Nobody mounts these yet: the account and memory have no more than their markup in the window.
   augmentations?: Refreshing;

@@ -1,4 +1,3 @@
-import { agentCatalogPatch } from "../../common/model-choices";
 import { mountAgent } from "../chat/agent-panel";
 import { createFilePathActions } from "../chat/file-path-actions";
 import { findAgentParts } from "../chat/panel-parts";
@@ -18,8 +17,8 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
       panels.shell?.showEditor();
       panels.editor?.showReadOnly(name, markdown, "plan");
     },
-    onModel: (id) => storeCatalogChoice("model", id),
-    onEffort: (id) => storeCatalogChoice("effort", id),
+    onModel: (id) => panels.providers?.storePick("model", id),
+    onEffort: (id) => panels.providers?.storePick("effort", id),
     onTurnSettled: () => void workspace.refresh(),
     openSettings: (section) => panels.shell?.openSettings(section),
     revealComposer() {
@@ -66,15 +65,4 @@ function wireFilePaths(panels: Panels) {
 function platformKind(name: string) {
   if (/^mac|iphone|ipad/i.test(name)) return "darwin";
   return /^win/i.test(name) ? "win32" : "linux";
-}
-
-/** For the default provider. The providers then tell what is chosen, and the pickers show it. */
-async function storeCatalogChoice(kind: "model" | "effort", id: string) {
-  try {
-    const { defaultProvider } = await vantor.settings.get();
-    if (defaultProvider === null) return;
-    await vantor.settings.patch(agentCatalogPatch(defaultProvider, kind, id));
-  } catch {
-    // The pickers keep showing what is stored.
-  }
 }
