@@ -131,12 +131,14 @@ test("hears only its own session, and only while the agent works", async () => {
       tell(update("new", text("d")));
       tell(update("new", { sessionUpdate: "tool_call" }));
       tell(update("new", text("e")));
+      tell(update("new", { ...text("f"), messageId: "2" }));
+      tell(update("new", { ...text("g"), messageId: "2" }));
       return { stopReason: "end_turn", usage: { inputTokens: 2, outputTokens: 3 } };
     },
   });
   const { turn, lines } = turnWith();
   const result = await openAcp(transport, OPTIONS).turn(turn);
-  expect(lines).toEqual(["a", "bc", "d", "", "e"]);
+  expect(lines).toEqual(["a", "bc", "d", "", "e", "", "fg"]);
   expect(result.usage).toEqual({ tokensIn: 2, tokensOut: 3, tokensTotal: 5 });
   expect(heard.find(({ id, method }) => id === 7 && !method)).toMatchObject({
     error: { code: -32601, message: "Client capability unavailable" },

@@ -98,6 +98,8 @@ interface RunningTurn {
   isPrompting: boolean;
   changedPaths(update: Record<string, unknown>): string[];
   reply: string;
+  /** Of the reply's last message; not every agent tells one. */
+  messageId?: unknown;
   /** The text after the last line end. */
   unfinishedLine: string;
   hasHandedInPlan: boolean;
@@ -122,7 +124,7 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     const { signal } = input;
     const changedPaths = createChangedPathsReader();
     const nothingSaid = { reply: "", unfinishedLine: "", hasHandedInPlan: false };
-    const running = { input, changedPaths, isPrompting: false, ...nothingSaid };
+    const running: RunningTurn = { input, changedPaths, isPrompting: false, ...nothingSaid };
     current = running;
     signal.addEventListener("abort", interrupt);
     try {
@@ -261,11 +263,17 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     if (paths.length > 0) onActivity({ op: "acp_paths", paths });
     const activity = cursorUpdateActivity(news);
     if (activity) onActivity(activity);
-    if (news.sessionUpdate === "tool_call") endParagraph(current);
-    hearText(current, updateText(news));
+    const text = updateText(news);
+    const isNextMessage = text !== "" && news.messageId !== current.messageId;
+    if (isNextMessage) current.messageId = news.messageId;
+    if (isNextMessage || news.sessionUpdate === "tool_call") endParagraph(current);
+    hearText(current, text);
   }
 
-  /** Agents say a word before they use a tool, and go on afterwards as if it were a new reply. */
+  /**
+   * Agents say a word before they use a tool, and go on afterwards as if it were a new reply. So they
+   * do with a further message.
+   */
   function endParagraph(running: RunningTurn) {
     const { reply } = running;
     if (reply !== "" && !reply.endsWith("\n\n")) {
