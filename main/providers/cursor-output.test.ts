@@ -1,5 +1,17 @@
 import { expect, test } from "vitest";
-import { cursorModelFamily, parseCursorModels, parseCursorStatus } from "./cursor-output";
+import {
+  cursorModelFamily,
+  cursorVersionLine,
+  parseCursorModels,
+  parseCursorStatus,
+} from "./cursor-output";
+
+test("finds the version behind what a program says first", () => {
+  expect(cursorVersionLine(`\n${"An update is ready. ".repeat(5)}\n 2025.09.03-0a1b \n`)).toBe(
+    "2025.09.03-0a1b",
+  );
+  expect(cursorVersionLine("Bearer abc\n\n")).toBeNull();
+});
 
 test("reads who is signed in past other lines", () => {
   const status = `Checking…\n${JSON.stringify({ hasRefreshToken: true, userInfo: { email: " a@b.c " } })}`;

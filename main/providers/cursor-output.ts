@@ -12,11 +12,11 @@ export interface CursorIdentity {
 
 export const NOBODY: CursorIdentity = { loggedIn: false, email: "", plan: "", message: "" };
 
-/** The first line of `--version`; null when that is no version. */
+/** The first line of `--version` that can be one; null when there is none. */
 export function cursorVersionLine(stdout: string): string | null {
-  const line = lines(stdout).find((each) => each !== "") ?? "";
-  const isVersion = line !== "" && line.length <= 80 && !/\0|token|bearer|sk-/i.test(line);
-  return isVersion ? line : null;
+  const isVersion = (line: string) =>
+    line !== "" && line.length <= 80 && !/\0|token|bearer|sk-/i.test(line);
+  return lines(stdout).find(isVersion) ?? null;
 }
 
 /** Older versions don't know the option. */
