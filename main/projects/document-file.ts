@@ -13,6 +13,11 @@ export function isSaveTemporary(name: string): boolean {
   return TEMPORARY_NAME.test(name);
 }
 
+/** Without the file's own name, which may be as long as a name can be. */
+export function saveTemporaryFor(path: string): string {
+  return join(dirname(path), `.vantor-save-${randomUUID()}.tmp`);
+}
+
 /** A regular file's state on disk; nothing when there is none. Paths of documents hold no links. */
 export async function statDocument(path: string): Promise<BigIntStats | undefined> {
   try {
@@ -37,7 +42,7 @@ export async function replaceDocument(
 ): Promise<BigIntStats> {
   // A rename would replace a write-protected file all the same.
   if (before) await access(path, constants.W_OK);
-  const temporary = join(dirname(path), `.vantor-save-${randomUUID()}.tmp`);
+  const temporary = saveTemporaryFor(path);
   try {
     let written: BigIntStats;
     const file = await open(temporary, "wx", before ? PRIVATE_FILE_MODE : 0o666);

@@ -162,8 +162,9 @@ test("replaces what the model has read, and nothing else", async () => {
 
   const marked = await read("marked.txt");
   expect(await write("marked.txt", "two", marked.sha256.toUpperCase())).toMatchObject({ ok: true });
-  expect(await write("new.txt", "new")).toMatchObject({ ok: true });
-  expect(statSync(at("app/new.txt")).mode & 0o777).toBe(0o600);
+  const longestName = "n".repeat(255);
+  expect(await write(longestName, "new")).toMatchObject({ ok: true });
+  expect(statSync(at(`app/${longestName}`)).mode & 0o777).toBe(0o600);
   expect(readdirSync(at("app")).filter((name) => name.endsWith(".tmp"))).toEqual([]);
 });
 

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type { BigIntStats } from "node:fs";
 import { access, constants, lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
@@ -8,11 +7,11 @@ import {
   lexicalInside,
   writesAvoidProtectedRoots,
 } from "../../base/path-containment";
-import { inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
+import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { keepRights } from "../projects/document-file";
+import { keepRights, saveTemporaryFor } from "../projects/document-file";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
@@ -161,12 +160,10 @@ async function atomicWorkspaceWrite(
   expected: FileState,
   signal?: AbortSignal,
 ) {
-  const name = basename(target.path);
-  await inPinnedFolder(dirname(target.path), async (folder) => {
-    const path = join(folder, name);
+  await atPinnedPath(target.path, async (path) => {
     // A rename would replace a write-protected file all the same.
     if (expected.stats) await access(path, constants.W_OK);
-    const temporary = join(folder, `.${name}.${process.pid}.${randomUUID()}.tmp`);
+    const temporary = saveTemporaryFor(path);
     try {
       const file = await open(temporary, "wx", 0o600);
       try {
