@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
 import type { ModelReply } from "../../test/fakes/claude-model";
+import { deniedClaudePermission } from "../agent/provider-permissions";
 
 const edit = (from: string, to: string) => ({
   name: "Edit",
@@ -129,19 +130,26 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     expect(told().at(-1)).toBe("status: Completed");
   });
 
-  test("shows the agent no file with secrets while Dozo Zodod is on", async () => {
+  test("shows the agent no file with secrets, and none at all against the policy", async () => {
     const bash = { name: "Bash", input: { command: "cat .env" } };
     const grep = { name: "Grep", input: { pattern: "COLOUR", output_mode: "content" } };
     const secret = { name: "Read", input: { file_path: ".env" } };
-    const stage = await openClaudeStage(replying({ tools: [READ, secret, bash, grep] }));
+    const tools = [READ, secret, bash, grep];
+    const stage = await openClaudeStage(replying({ tools }, { text: "Done." }, { tools }));
+    const results = () => stage.model.requests.at(-1)?.results ?? [];
     stage.safeguard.safeguardEnabled = true;
     writeFileSync(join(stage.project, ".env"), "COLOUR=purple");
     await stage.host.send({ mode: "execute", text: "Look around" });
     await stage.settled();
-    const results = stage.model.requests.at(-1)?.results ?? [];
-    expect(results).toHaveLength(4);
-    expect(results.join()).toContain("one");
-    expect(results.join()).not.toContain("purple");
+    expect(results()).toHaveLength(4);
+    expect(results().join()).toContain("one");
+    expect(results().join()).not.toContain("purple");
+
+    stage.inputs.claudePermission = async () => deniedClaudePermission();
+    await stage.host.send({ mode: "execute", text: "Look around" });
+    await stage.settled();
+    expect(results()).toHaveLength(4);
+    expect(results().join()).not.toMatch(/\bone\b|purple/);
   });
 
   test.each([

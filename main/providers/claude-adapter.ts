@@ -44,23 +44,24 @@ const REFUSED_USES = ["Bash(git:*)", "Agent(isolation:worktree)", "Edit(~/.claud
 const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [], tools: OWN_TOOLS };
 
 /**
- * By itself the agent reads in its folder without asking. For Dozo Zodod it has to ask, and does
- * without what could show it any file: Vantor's own tools find things for it.
+ * By itself the agent reads in its folder without asking. Where the policy forbids it, and for Dozo
+ * Zodod, it has to ask, and does without what could show it any file: Vantor's own tools find things
+ * for it.
  */
 const ASK_BEFORE_READING = { permissions: { ask: ["Read"] } };
 const UNGUARDED_TOOLS = ["Bash", "PowerShell", "Grep"];
 
 function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
   const { servers, env } = withoutSecrets(mcpServers);
-  const { safeguardEnabled } = permission;
+  const hasToAsk = permission.safeguardEnabled || !permission.readAllowed;
   const disallowedTools = [
     ...REFUSED_USES,
     ...(mode === "plan" ? [] : PLAN_TOOLS),
-    ...(safeguardEnabled ? UNGUARDED_TOOLS : []),
+    ...(hasToAsk ? UNGUARDED_TOOLS : []),
   ];
   const options = {
     ...{ ...CLAUDE_ACP_SESSION_META, disallowedTools, env },
-    ...(safeguardEnabled && { settings: ASK_BEFORE_READING }),
+    ...(hasToAsk && { settings: ASK_BEFORE_READING }),
   };
   return { mcpServers: servers, _meta: { claudeCode: { options } } };
 }
