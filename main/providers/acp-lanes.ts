@@ -6,6 +6,12 @@ import type { ProviderTurn } from "../agent/provider-adapter";
 import type { AcpClient } from "./acp-client";
 import { type LineTransport, transportForChild } from "./line-transport";
 
+/**
+ * An agent takes some 200 MB, and its successor goes on from what is written down of the
+ * conversation.
+ */
+const IDLE_LIMIT_MS = 30 * 60_000;
+
 /** An agent's process, with the client that drives it. */
 interface AcpAgent extends AcpClient {
   /** Settles when the process has gone, however that happened. */
@@ -37,6 +43,8 @@ function createLane<Session>() {
     /** What the agent has written down of the conversation, for this process or the next one. */
     session: undefined as Session | undefined,
     inTurn: createSerialQueue(),
+    /** Ends the agent when no turn comes for long. */
+    idleLimit: undefined as NodeJS.Timeout | undefined,
     end,
     /**
      * The running agent, when it was set up in the same way; otherwise it makes room for a new one.
@@ -73,12 +81,14 @@ export function createAcpLanes<Session>() {
     const lane = lanes.get(conversationId) ?? createLane<Session>();
     lanes.set(conversationId, lane);
     return lane.inTurn(async () => {
+      clearTimeout(lane.idleLimit);
       try {
         return await work(lane);
       } catch (failure) {
         if (signal.aborted) return "cancelled";
         throw failure;
       } finally {
+        lane.idleLimit = setTimeout(lane.end, IDLE_LIMIT_MS).unref();
         // The conversation may have been let go meanwhile.
         if (lanes.get(conversationId) !== lane) lane.end();
       }
