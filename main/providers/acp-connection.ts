@@ -40,8 +40,9 @@ export function createAcpConnection(
     lastId += 1;
     const id = lastId;
     send({ id, method, params });
-    const deadline = Date.now() + timeoutMs;
-    for (let left = timeoutMs; left > 0; left = deadline - Date.now()) {
+    // Unlike the time of day, it stands still while the computer sleeps.
+    const deadline = performance.now() + timeoutMs;
+    for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
       const next = await transport.next(Math.min(left, LONGEST_WAIT_MS));
       signal.throwIfAborted();
       if (next === "closed") throw new Error(`${providerName} connection closed.`);
