@@ -22,9 +22,10 @@ const PLAN_TOOLS = ["EnterPlanMode", "ExitPlanMode"];
  * The agent's own tools, as far as they ask before they change anything and end with the turn. Others
  * make working trees in the project, wake the agent up when nobody listens any more, or write to the
  * user's other sessions, and new versions bring new ones. Some names are those of older versions.
+ * The tool for notebooks doesn't say which one it would change, so that it could only be refused.
  */
 const OWN_TOOLS = [
-  ...["Read", "Glob", "Grep", "Bash", "PowerShell", "Edit", "Write", "NotebookEdit"],
+  ...["Read", "Glob", "Grep", "Bash", "PowerShell", "Edit", "Write"],
   ...["WebFetch", "WebSearch", "Skill", "Agent", "Task", "ToolSearch", "WaitForMcpServers"],
   ...["TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"],
   ...PLAN_TOOLS,
