@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
 import { openCodexPeer } from "./fakes/codex-app-server";
+import { chooseInFileDialog } from "./file-dialog";
 
 const CHATGPT = "#provider-openai-chatgpt";
 const OPENAI = "#provider-openai-api";
@@ -79,6 +80,21 @@ test("the user signs in to ChatGPT, chooses how hard which model thinks, and sig
   await stop();
 });
 
+test("a program that is not Cursor's is not taken, and another one can be picked at once", async () => {
+  const { page, home, text, saved, stop } = await openProvidersPage({});
+  await page.click("#provider-cursor-toggle");
+  await page.press("#provider-cursor-locate", "Enter");
+  await chooseInFileDialog(page, join(home, "bin", "xdg-open"));
+  await expect
+    .poll(text("#provider-cursor-note"))
+    .toBe("That path is not a working Cursor Agent CLI");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.id))
+    .toBe("provider-cursor-locate");
+  expect(await saved()).toMatchObject({ cursorPath: null });
+  await stop();
+});
+
 test("an API key is proved and kept in the keyring alone, until the user disconnects", async () => {
   const key = ["sk", "proj", "a1b2c3d4e5f6g7h8i9j0k1l2"].join("-");
   const server = createServer(({ url, headers }, response) => {
@@ -118,6 +134,7 @@ test("an API key is proved and kept in the keyring alone, until the user disconn
 
   await page.click(`${OPENAI}-disconnect`);
   await expect.poll(text(`${OPENAI}-state`)).toBe("Not connected");
+  await expect.poll(text("#providers-status")).not.toBe("Provider ready");
   await expect.poll(saved).toMatchObject({ defaultProvider: null });
   await expect.poll(() => page.evaluate(() => vantor.keyring.list())).toEqual([]);
   await stop();

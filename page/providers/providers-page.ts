@@ -26,7 +26,7 @@ const READINESS: Record<AgentStatus["provider"], string> = {
 };
 
 /** The settings page with a card for each provider. It shows what they tell, and keeps nothing. */
-export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
+export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
   const { agent, settings } = vantor;
   const { status, refreshButton } = elements({
     status: "#providers-status",
@@ -40,6 +40,7 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
 
   const oneAtATime = createOneAtATime();
   const latest = createLatestRequest();
+  const latestReadiness = createLatestRequest();
   let isActing = false;
 
   /** An action needn't wait for a refresh: what that one has read is out of date then. */
@@ -51,6 +52,16 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
         isActing = false;
       });
     });
+
+  function onProviderReady() {
+    wiring.onProviderReady();
+    latestReadiness(agent.status(), showReadiness).catch(() => undefined);
+  }
+
+  function showReadiness({ provider }: AgentStatus) {
+    // Set again, it would be read aloud again.
+    if (status.textContent !== READINESS[provider]) status.textContent = READINESS[provider];
+  }
 
   const hooks: CardHooks = {
     ...{ onProviderReady, act },
@@ -108,8 +119,8 @@ export function mountProviders({ onProviderReady, onCatalog }: ProvidersHooks) {
     refreshButton.disabled = true;
     const views = Promise.all(cards.map(({ read }) => read()));
     try {
-      await latest(Promise.all([agent.status(), views]), ([{ provider }, answers]) => {
-        status.textContent = READINESS[provider];
+      await latest(Promise.all([agent.status(), views]), ([readiness, answers]) => {
+        showReadiness(readiness);
         for (const [index, { card }] of cards.entries()) card.paint(answers[index]);
         onProviderReady();
       });

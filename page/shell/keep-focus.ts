@@ -9,7 +9,9 @@ export function createFocusKeeper(regions: readonly HTMLElement[], prompt: HTMLE
 
   function follow(event: Event) {
     const control = event.target as HTMLElement;
-    if (!isOurs(control) && control.closest("dialog")) return;
+    // The window's own dialogs and menus lie beside the body.
+    const isBorrowed = control.closest("dialog") || !document.body.contains(control);
+    if (!isOurs(control) && isBorrowed) return;
     last = event.type === "focusin" && isOurs(control) ? control : undefined;
   }
   document.addEventListener("pointerdown", follow, true);
