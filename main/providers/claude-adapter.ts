@@ -32,8 +32,9 @@ const OWN_TOOLS = [
 ];
 
 /**
- * It would not ask for these either: a sub-agent whose changes stay in a copy of the project, and
- * notes that the user's own sessions would take for their memory.
+ * It would not ask for these either: git, which runs the programs that a project's settings name, a
+ * sub-agent whose changes stay in a copy of the project, and notes that the user's own sessions
+ * would take for their memory. For git there are Vantor's tools.
  */
 const REFUSED_USES = ["Bash(git:*)", "Agent(isolation:worktree)", "Edit(~/.claude/projects/**)"];
 
