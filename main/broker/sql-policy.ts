@@ -30,13 +30,16 @@ const ACTIONS: Record<SqlClass, string> = {
 
 const BLOCKED = "query class is blocked by connection policy";
 
-/** What makes a reading statement write, lock or remember. */
+/**
+ * What makes a reading statement write, lock or remember. The words may begin right behind a number:
+ * `1.5INTO OUTFILE` writes a file.
+ */
 const SIDE_EFFECTS = [
-  /\bINTO\s+(?:(?:OUTFILE|DUMPFILE)\b|@)/,
-  /\bFOR\s+(?:UPDATE|SHARE)\b/,
-  /\bLOCK\s+IN\s+SHARE\s+MODE\b/,
-  /\b(?:GET_LOCK|RELEASE_LOCK)\s*\(/,
-  /\bLAST_INSERT_ID\s*\(\s*[^)\s]/,
+  /INTO\s*(?:(?:OUTFILE|DUMPFILE)\b|@)/,
+  /FOR\s+(?:UPDATE|SHARE)\b/,
+  /LOCK\s+IN\s+SHARE\s+MODE\b/,
+  /\b(?:GET_LOCK|RELEASE_LOCK)\s*\(/i,
+  /\bLAST_INSERT_ID\s*\(\s*[^)\s]/i,
   /:=/,
   // The client takes such a line for a command of its own, and statements would end elsewhere.
   /^[^\S\n]*DELIMITER\b/m,
@@ -101,13 +104,15 @@ function classOf(code: string): SqlClass {
   return classes.find((each) => word && FIRST_WORDS[each].includes(word)) ?? "unknown";
 }
 
-/** The statement proper follows the parenthesised ones that `WITH` names. */
+const MAIN_WORDS = ["SELECT", "INSERT", "UPDATE", "DELETE", "REPLACE"];
+
+/** The statement proper follows the parenthesised ones that `WITH` names, `$SELECT` for one. */
 function mainWordAfterWith(code: string): string | undefined {
   let depth = 0;
-  for (const [part] of code.matchAll(/[()]|\b(?:SELECT|INSERT|UPDATE|DELETE|REPLACE)\b/g)) {
+  for (const [part] of code.matchAll(/[()]|[\w$\u0080-\uffff]+/g)) {
     if (part === "(") depth += 1;
     else if (part === ")") depth = Math.max(0, depth - 1);
-    else if (depth === 0) return part;
+    else if (depth === 0 && MAIN_WORDS.includes(part)) return part;
   }
   return undefined;
 }

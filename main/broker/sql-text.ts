@@ -4,7 +4,10 @@
  * servers and their client could read differently counts as unclear.
  */
 interface SqlText {
-  /** In capitals, with a blank for each character of strings, quoted names and comments. */
+  /**
+   * In capitals, with a blank for each character of strings and comments. Quoted names are in lower
+   * case: they are no words of the language, but may call a function.
+   */
   code: string;
   statements: number;
   isUnclear: boolean;
@@ -28,6 +31,13 @@ export function readSql(sql: string): SqlText {
     code += " ".repeat(end - at);
     at = end;
   }
+  function nameTo(end: number) {
+    code += sql
+      .slice(at, end)
+      .toLowerCase()
+      .replace(/[^a-z0-9_]/g, " ");
+    at = end;
+  }
   function endStatement() {
     if (hasTokens) statements += 1;
     hasTokens = false;
@@ -38,11 +48,13 @@ export function readSql(sql: string): SqlText {
     // Long enough for the longest mark of a comment.
     const ahead = sql.slice(at, at + 4);
     if (LINE_COMMENT.test(ahead)) {
-      skipTo(after(sql, "\n", at));
+      skipTo(nextMark(sql, "\n", at));
     } else if (ahead.startsWith("/*")) {
       if (CONDITIONAL.test(ahead)) isUnclear = true;
-      skipTo(after(sql, "*/", at + 2));
-    } else if (character === "'" || character === '"' || character === "`") {
+      skipTo(nextMark(sql, "*/", at + 2) + 2);
+    } else if (character === "`") {
+      nameTo(endOfQuoted(sql, at));
+    } else if (character === "'" || character === '"') {
       skipTo(endOfQuoted(sql, at));
     } else if (character === ";") {
       endStatement();
@@ -58,10 +70,10 @@ export function readSql(sql: string): SqlText {
   return { code, statements, isUnclear };
 }
 
-/** Where the text goes on after the next such mark; its end when there is none. */
-function after(sql: string, mark: string, from: number): number {
+/** Where the next such mark stands; the end of the text when there is none. */
+function nextMark(sql: string, mark: string, from: number): number {
   const found = sql.indexOf(mark, from);
-  return found < 0 ? sql.length : found + mark.length;
+  return found < 0 ? sql.length : found;
 }
 
 /** A doubled quote ends the text and begins it anew, which comes to the same. */
