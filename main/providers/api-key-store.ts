@@ -20,6 +20,10 @@ export const KEY_NOTICES = {
   absent: "Create and unlock the vault in Security before connecting an API key.",
 };
 
+/** For whoever has a key in the keyring, which is locked after every start. */
+export const unlockFirst = (provider: string) =>
+  `Unlock the vault in Security before using the ${provider}.`;
+
 /** A provider's API key. It stays in the keyring: who needs it takes a copy and wipes it. */
 export function createApiKeyStore(keyring: KeyringPart, { name, description, isKey }: ApiKeyPlace) {
   /** Nothing while the keyring is locked. */
@@ -59,6 +63,8 @@ export function createApiKeyStore(keyring: KeyringPart, { name, description, isK
       key?.fill(0);
       return signs;
     },
+    /** Why the key can't be read; empty when it is not for the keyring. */
+    lockedText: () => (keyring.isUnlocked() ? "" : unlockFirst(description)),
     /** Why no key can be kept now. */
     async hindrance(): Promise<"absent" | "locked" | undefined> {
       const { state } = await keyring.status();

@@ -50,8 +50,9 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     const detail = maskedKey();
     if (detail === undefined) {
       const isError = /rejected|could not|invalid|not available|failed/i.test(notice);
+      const reason = notice || (selected ? store.lockedText() : "");
       return {
-        ...{ id: "claude-api", connected: false, pending, selected, detail: notice },
+        ...{ id: "claude-api", connected: false, pending, selected, detail: reason },
         ...{ stateLabel: isError ? "Error" : "Not connected", authLabel: "Not connected" },
         ...{ models: [], selectedModel: null },
       };

@@ -68,6 +68,9 @@ test("checks a key, keeps it in the keyring alone, and runs turns with it", asyn
 
   keyring.lock();
   expect(await send()).toEqual(["failed", "Connect OpenAI API in Settings."]);
+  expect(session.view().detail).toBe("");
+  session.setSelected(true);
+  expect(session.view().detail).toBe("Unlock the vault in Security before using the OpenAI API.");
   await keyring.unlock({ passphrase: "correct horse" });
   expect(await session.disconnect()).toMatchObject({ connected: false, detail: "" });
   expect(await keyring.list()).toEqual([]);

@@ -56,7 +56,7 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     return {
       ...{ ...common, connected: false, selectedModel: null, authLabel: "Not connected" },
       stateLabel: ERRORS.includes(notice) ? "Error" : "Not connected",
-      detail: NOTICES[notice],
+      detail: NOTICES[notice] || (selected ? store.lockedText() : ""),
     };
   }
 

@@ -1,6 +1,7 @@
 import type { Lazy } from "../../base/lazy";
 import type { TurnOutcome } from "../../common/conversations";
 import type { ProviderAdapter, ProviderAdapters, ProviderTurn } from "../agent/provider-adapter";
+import { unlockFirst } from "./api-key-store";
 import type { ProviderSessions } from "./provider-sessions";
 
 /** The sessions as the agent host uses them. Each is built when the host first asks about it. */
@@ -16,15 +17,11 @@ export function createProviderAdapters(
         : "Codex CLI not found. Install ChatGPT desktop, or set the Codex executable path in Advanced.",
     ),
     "openai-api": adapterOf(sessions["openai-api"], () =>
-      isKeyringUnlocked()
-        ? "Connect OpenAI API in Settings."
-        : "Unlock the vault in Security before using the OpenAI API.",
+      isKeyringUnlocked() ? "Connect OpenAI API in Settings." : unlockFirst("OpenAI API"),
     ),
     claude: lazyAdapter(sessions.claude),
     "claude-api": adapterOf(sessions["claude-api"], () =>
-      isKeyringUnlocked()
-        ? "Connect Claude API in Settings."
-        : "Unlock the vault in Security before using the Claude API.",
+      isKeyringUnlocked() ? "Connect Claude API in Settings." : unlockFirst("Claude API"),
     ),
     cursor: lazyAdapter(sessions.cursor),
   };
