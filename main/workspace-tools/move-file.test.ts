@@ -17,6 +17,8 @@ function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}, signal?: 
     "app/.git/HEAD": "ref",
     "app/.env": "A=1",
     "app/config.ts": `const token = "${apiToken}";`,
+    // Large files are looked at in pieces, of which the first ends within the token.
+    "app/large.ts": `${" ".repeat(262_120)}\nconst token = "${apiToken}";`,
     "app/peer/c.txt": "c",
     "data/note.md": "note",
   };
@@ -82,6 +84,7 @@ test.each<[string, unknown, unknown, string, string]>([
   ["a protected name", ".env", "env.txt", "PROTECTED", "protects this path"],
   ["a name to protect", "a.txt", "my.secret", "PROTECTED", "protects this path"],
   ["a credential", "config.ts", "other.ts", "PROTECTED", "protects this file"],
+  ["a credential in a large file", "large.ts", "b.ts", "PROTECTED", "protects this file"],
 ])("refuses %s", async (_case, from, to, code, message) => {
   const { move, audits, questions } = openProject();
   const refusal = { ok: false, code, message: expect.stringContaining(message) };

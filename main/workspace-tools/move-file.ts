@@ -1,14 +1,15 @@
 import type { BigIntStats } from "node:fs";
-import { lstat, readFile, realpath, rename } from "node:fs/promises";
+import { lstat, realpath, rename } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { containsAbsolutePath, hasTraversal, isInGitFolder } from "../../base/path-containment";
-import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
+import { atPinnedPath } from "../../base/pinned-folder";
 import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
 import { isPlainObject, isString } from "../../common/checks";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { isInside } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
 import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
+import { isFreeOfCredentials } from "./credential-check";
 import { moveWithoutOverwrite } from "./move-without-overwrite";
 
 export interface MoveTurn extends ToolTurn {
@@ -171,10 +172,9 @@ function outside(which: "source" | "destination") {
 }
 
 async function refuseProtected(from: Place, to: Place, stats: BigIntStats, patterns: string[]) {
-  const isProtected = (path: string, content: string) =>
-    classifyMaterial(path, content, patterns).protected;
+  const isProtected = ({ name }: Place) => classifyMaterial(name, "", patterns).protected;
   const refuse = (message: string) => new ToolRefusal("PROTECTED", message);
-  if (isProtected(from.name, "") || isProtected(to.name, "")) {
+  if (isProtected(from) || isProtected(to)) {
     throw refuse("Dozo Zodod protects this path; it cannot be renamed by an agent");
   }
   if (stats.size > MAX_INSPECTED_BYTES) {
@@ -182,11 +182,8 @@ async function refuseProtected(from: Place, to: Place, stats: BigIntStats, patte
       "The file is too large for Dozo Zodod to inspect, so it cannot be renamed by an agent",
     );
   }
-  const content = await atPinnedPath(from.path, (path) => readFile(path, READ_PLAIN_FILE)).catch(
-    () => undefined,
-  );
-  const isInspected = content !== undefined && BigInt(content.length) === stats.size;
-  if (!isInspected || isProtected(from.name, content.toString("utf8"))) {
+  const size = Number(stats.size);
+  if (!(await atPinnedPath(from.path, (path) => isFreeOfCredentials(path, size)))) {
     throw refuse("Dozo Zodod protects this file; it cannot be renamed by an agent");
   }
 }
