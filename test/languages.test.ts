@@ -69,7 +69,7 @@ async function hover(page: Page, word: string) {
 test("marks mistakes, explains, completes, finds and formats what the user types", async () => {
   const programs = temporaryFolder();
   const server = installFakeServer(programs, "typescript-language-server");
-  const files = { "a.ts": "const colour = 1;\n\nmistake\nprint(colour)\n" };
+  const files = { "a.ts": "const colour = 1;\n\nmistake\nprint(colour) // tea-time\n" };
   const { page } = await openProject(files, programs);
   await openFile(page, "a.ts");
   await page.waitForSelector(".cm-lintRange-error");
@@ -95,6 +95,12 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   await expect.poll(() => caretLine(page)).toBe("const colour = 1; // end");
   await page.keyboard.press("Control+z");
   await expect.poll(() => caretLine(page)).toBe("const colour = 1;    // end");
+
+  // A name is completed as a whole, however many words it has.
+  await clickLine(page, 5);
+  await page.keyboard.type("tea-ti");
+  await page.click(".cm-completionLabel >> text=tea-time");
+  await expect.poll(() => text(page, ".cm-line:nth-child(5)")).toEqual(["tea-time"]);
   expect(server.received().length).toBeGreaterThan(5);
 });
 

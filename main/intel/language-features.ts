@@ -71,7 +71,7 @@ export function createLanguageFeatures({ documents, ready }: LanguageFeaturesInp
       // The user has typed on, or closed the document.
       const isStale = documents.find(position)?.document.version !== version;
       if (!answer || isStale || controller.signal.aborted) return null;
-      return { version, items: readCompletions(answer.result, wordBefore(text, position)) };
+      return { version, items: readCompletions(answer.result, lineBefore(text, position)) };
     },
 
     async define(position: LanguagePosition): Promise<{ targets: DefinitionTarget[] } | null> {
@@ -115,10 +115,12 @@ async function locate(roots: readonly LanguageRoot[], answer: unknown, cap: numb
   return targets.flat();
 }
 
-/** What has been typed of the name at a position. */
-function wordBefore(text: string, { line, character }: LanguagePosition): string {
+/** The line of a position as far as that. */
+function lineBefore(text: string, { line, character }: LanguagePosition) {
   const lineBreaks = /\r\n?|\n/g;
-  for (let passed = 0; passed < line; passed += 1) if (!lineBreaks.exec(text)) return "";
+  for (let passed = 0; passed < line; passed += 1) {
+    if (!lineBreaks.exec(text)) return { line, before: "" };
+  }
   const start = lineBreaks.lastIndex;
-  return /[\w$]*$/.exec(text.slice(start, start + character))?.[0] ?? "";
+  return { line, before: text.slice(start, start + character) };
 }

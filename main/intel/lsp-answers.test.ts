@@ -29,33 +29,46 @@ test("shows no more of a hover than fits", () => {
   expect(readHover({ contents: Array(10).fill("x") })).toHaveLength(8);
 });
 
+const asked = (before: string) => ({ line: 0, before });
+
 test("keeps the completions that fit the typed word, however late they come", () => {
   const others = Array.from({ length: 80 }, (_each, index) => ({ label: `other${index}` }));
   const items = [...others, { label: "fooBar" }, { label: "x", filterText: "FBound" }];
-  const labels = readCompletions({ items }, "fb").map(({ label }) => label);
+  const labels = readCompletions({ items }, asked("a.fb")).map(({ label }) => label);
   expect(labels.slice(0, 3)).toEqual(["x", "fooBar", "other0"]);
   expect(labels).toHaveLength(50);
-  expect(readCompletions(items, "")[0]?.label).toBe("other0");
+  expect(readCompletions(items, asked(""))[0]?.label).toBe("other0");
+});
+
+test("compares a name with all that is typed of it, as far as the server says", () => {
+  const textEdit = { range: range(0, 4, 9), newText: "" };
+  const labels = ["item", "xalign-it", "align-items"];
+  const items = labels.map((label) => ({ label, textEdit }));
+  const found = readCompletions(items, asked("a { ali-it")).map(({ label }) => label);
+  expect(found).toEqual(["xalign-it", "align-items", "item"]);
 });
 
 test("reads a completion and leaves out what could not be inserted", () => {
   const edit = { range: range(1, 2, 3), newText: "name" };
   const span = { startLine: 1, startCharacter: 2, endLine: 1, endCharacter: 3 };
-  const read = (item: object) => readCompletions([{ label: "name()", ...item }], "")[0];
+  const read = (item: object) => readCompletions([{ label: "name()", ...item }], asked(""))[0];
   expect(
     read({ kind: 4, insertText: "name", textEdit: edit, documentation: { value: "d" } }),
   ).toEqual({
     ...{ label: "name()", detail: null, documentation: "d", kind: "function", sortText: null },
     ...{ filterText: null, insertText: "name", textEdit: { ...span, newText: "name" } },
   });
-  const snippet = read({ insertTextFormat: 2, insertText: "name($1)", textEdit: edit });
-  expect(snippet).toMatchObject({ insertText: "name()", textEdit: null });
+  const snippet = { insertTextFormat: 2, insertText: "name($1)", textEdit: edit };
+  const named = { ...span, newText: "name()" };
+  expect(read(snippet)).toMatchObject({ insertText: "name()", textEdit: named });
+  expect(read({ ...snippet, filterText: '"name()"' })?.textEdit?.newText).toBe('"name()"');
+  expect(read({ ...snippet, filterText: "other" })?.textEdit?.newText).toBe("name()");
   const long = read({
     insertText: "x".repeat(401),
     textEdit: { ...edit, newText: "x".repeat(401) },
   });
   expect(long).toMatchObject({ insertText: "name()", textEdit: null });
-  expect(readCompletions([null, { label: " " }, { label: 7 }], "")).toEqual([]);
+  expect(readCompletions([null, { label: " " }, { label: 7 }], asked(""))).toEqual([]);
 });
 
 test("reads locations and links, and only the first ones", () => {

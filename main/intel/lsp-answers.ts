@@ -69,12 +69,18 @@ function hoverBlocks(contents: unknown): HoverBlock[] {
   return [{ kind: "markdown", value: `\`\`\`${tag}\n${value}\n\`\`\`` }];
 }
 
-/** In the server's order, but those that fit the typed word come before all others. */
-export function readCompletions(answer: unknown, word: string): CompletionItem[] {
+/** The line on which a completion was asked for, as far as the caret. */
+interface CompletedLine {
+  line: number;
+  before: string;
+}
+
+/** In the server's order, but those that fit what is typed come before all others. */
+export function readCompletions(answer: unknown, asked: CompletedLine): CompletionItem[] {
   const list = Array.isArray(answer) ? answer : valueAt(answer, "items");
   if (!Array.isArray(list)) return [];
   const ranks: unknown[][] = [[], [], []];
-  for (const item of list) ranks[distance(item, word)]?.push(item);
+  for (const item of list) ranks[distance(item, typedOf(item, asked))]?.push(item);
   const items: CompletionItem[] = [];
   for (const item of ranks.flat()) {
     const read = readCompletion(item);
@@ -84,10 +90,18 @@ export function readCompletions(answer: unknown, word: string): CompletionItem[]
   return items;
 }
 
-/** 0 for what begins with the word, 1 for what has its letters in their order, 2 for the rest. */
-function distance(item: unknown, word: string): number {
-  const text = valueAt(item, "filterText") ?? valueAt(item, "label");
-  const [name, typed] = [isString(text) ? text.toLowerCase() : "", word.toLowerCase()];
+/** What an item would take the place of. Only the server knows how far a name such as "a-b" goes. */
+function typedOf(item: unknown, { line, before }: CompletedLine): string {
+  const start = valueAt(editedRange(valueAt(item, "textEdit")), "start");
+  const character = positionNumber(valueAt(start, "character"));
+  const isOnLine = character !== null && valueAt(start, "line") === line;
+  return isOnLine ? before.slice(character) : (/[\w$]*$/.exec(before)?.[0] ?? "");
+}
+
+/** 0 for what begins with the typed text, 1 for what has its letters in their order, 2 for the rest. */
+function distance(item: unknown, text: string): number {
+  const sought = valueAt(item, "filterText") ?? valueAt(item, "label");
+  const [name, typed] = [isString(sought) ? sought.toLowerCase() : "", text.toLowerCase()];
   if (name.startsWith(typed)) return 0;
   let at = -1;
   for (const letter of typed) {
@@ -115,7 +129,7 @@ function readCompletion(item: unknown): CompletionItem | undefined {
     sortText: optional("sortText"),
     filterText: optional("filterText"),
     insertText: (!isSnippet && textToInsert(valueAt(item, "insertText"))) || label,
-    textEdit: isSnippet ? null : readCompletionEdit(valueAt(item, "textEdit")),
+    textEdit: readCompletionEdit(item, isSnippet ? snippetName(item, label) : undefined),
   };
 }
 
@@ -125,11 +139,23 @@ function textToInsert(value: unknown): string {
   return text.length > INSERT_CAP ? "" : text;
 }
 
-function readCompletionEdit(edit: unknown): TextEdit | null {
-  const newText = textToInsert(valueAt(edit, "newText"));
-  const range = readRange(valueAt(edit, "insert") ?? valueAt(edit, "range"));
+/**
+ * Stands for a snippet, whose own text has places to fill in. Servers look for some names with the
+ * signs that belong to them, such as the quotes of a key.
+ */
+function snippetName(item: unknown, label: string): string {
+  const sought = plainText(valueAt(item, "filterText"), LABEL_CAP);
+  return sought.includes(label) ? sought : label;
+}
+
+function readCompletionEdit(item: unknown, name?: string): TextEdit | null {
+  const edit = valueAt(item, "textEdit");
+  const newText = name ?? textToInsert(valueAt(edit, "newText"));
+  const range = readRange(editedRange(edit));
   return newText !== "" && range ? { ...range, newText } : null;
 }
+
+const editedRange = (edit: unknown) => valueAt(edit, "insert") ?? valueAt(edit, "range");
 
 interface LspLocation {
   uri: string;

@@ -75,7 +75,8 @@ export function languageFeatures({
     const answer = await vantor.lsp.complete(await positionIn(document, state.doc, pos));
     if (context.aborted || !answer || answer.items.length === 0) return null;
     const options = answer.items.map((item) => completionOption(item, state.doc));
-    return { from: word?.from ?? pos, options };
+    const start = sharedStart(answer.items, state.doc);
+    return { from: start !== undefined && start <= pos ? start : (word?.from ?? pos), options };
   }
 
   async function hover(view: EditorView, pos: number): Promise<Tooltip | null> {
@@ -184,6 +185,12 @@ function completionOption(item: CompletionItem, doc: Text): Completion {
           })
       : insertText,
   };
+}
+
+/** Names such as "a-b" are longer than a word: the server knows where what is typed of them begins. */
+function sharedStart(items: readonly CompletionItem[], doc: Text): number | undefined {
+  const starts = items.map(({ textEdit }) => textEdit && completedRange(doc, textEdit)?.from);
+  return starts.every((start) => start === starts[0]) ? (starts[0] ?? undefined) : undefined;
 }
 
 function completedRange(doc: Text, range: TextRange) {

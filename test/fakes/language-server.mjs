@@ -62,11 +62,16 @@ const ANSWERS = {
   "textDocument/hover": ({ textDocument, position }, documents) => ({
     contents: { kind: "plaintext", value: lineAt(documents, textDocument, position) },
   }),
-  "textDocument/completion": ({ textDocument }, documents) => {
-    const words = [...new Set(documents.get(textDocument.uri)?.match(/\w+/g))];
+  "textDocument/completion": ({ textDocument, position }, documents) => {
+    const words = [...new Set(documents.get(textDocument.uri)?.match(/[\w-]+/g))];
+    const before = lineAt(documents, textDocument, position).slice(0, position.character);
+    const start = { ...position, character: /[\w-]*$/.exec(before).index };
     // As much as real servers send for a style sheet.
     const documentation = words.includes("novel") ? "x".repeat(1024 * 1024) : "";
-    return words.map((label) => ({ label, documentation }));
+    return words.map((label) => ({
+      ...{ label, documentation, insertTextFormat: 2 },
+      textEdit: { range: { start, end: position }, newText: `${label}: $0;` },
+    }));
   },
   "textDocument/definition": ({ textDocument, position }, documents) => {
     const word = wordAt(documents, textDocument, position);
