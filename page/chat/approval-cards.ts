@@ -294,13 +294,25 @@ function argumentsOf({ arguments: shown }: ApprovalCard) {
   return [...lines, el("p", { className: "approval-note" }, cut)];
 }
 
+/** What says of a box that it hides a part of its text. */
+const scrollHints = new WeakMap<Element, HTMLElement>();
+
+const textBoxes = new ResizeObserver((entries) =>
+  // Later, since the hint may take its room from the box.
+  requestAnimationFrame(() => {
+    // All are measured first: after any change the next look would lay out every card again.
+    const boxes = entries.map(({ target }) => ({
+      hint: scrollHints.get(target),
+      isWhole: target.scrollHeight <= target.clientHeight,
+    }));
+    for (const { hint, isWhole } of boxes) if (hint) hint.hidden = isWhole;
+  }),
+);
+
 /** The end of what will run may be the part that matters, so a box that hides it says so. */
 function scrollingText(box: HTMLElement) {
   const hint = el("p", { className: "approval-more", hidden: true }, "Scroll to read all of it.");
-  const update = () => {
-    hint.hidden = box.scrollHeight <= box.clientHeight;
-  };
-  // Later, since the hint may take its room from the box.
-  new ResizeObserver(() => requestAnimationFrame(update)).observe(box);
+  scrollHints.set(box, hint);
+  textBoxes.observe(box);
   return [box, hint];
 }
