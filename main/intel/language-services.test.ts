@@ -76,6 +76,7 @@ test("tells the server of changes, saves and the end of a document, in order", a
 test.each([
   ["dies", "crash()", "Language server exited"],
   ["breaks the protocol", "babble()", "Language server sent an invalid message"],
+  ["asks what can't be answered", "ramble()", "Language server is unavailable"],
 ])("a server that %s costs its own slot alone", async (_case, command, message) => {
   const app = openProjects();
   const broken = installFakeServer(app.folder, "broken");

@@ -5,6 +5,7 @@ const PENDING_CAP = 16;
 /** All documents of a server fit. One that stopped reading must not fill the memory. */
 const UNREAD_LIMIT = 64 * 1024 * 1024;
 const METHOD_NOT_FOUND = -32601;
+const UNAVAILABLE = "Language server is unavailable";
 
 export interface ServerCommand {
   file: string;
@@ -61,7 +62,7 @@ export function connectLanguageServer(
   // A write to a server that has just died fails here. Unheard, it would end this process.
   stdin?.on("error", () => undefined);
   if (child.pid === undefined || !stdin || !stdout) {
-    throw new Error("Language server is unavailable");
+    throw new Error(UNAVAILABLE);
   }
 
   const parser = createFrameParser();
@@ -75,18 +76,26 @@ export function connectLanguageServer(
     onBroken(message);
   }
 
-  function write(message: LspMessage) {
-    const frame = encodeMessage({ jsonrpc: "2.0", ...message });
-    if (!stdin?.writable) return;
+  function write(message: LspMessage): boolean {
+    let frame: Buffer;
+    try {
+      frame = encodeMessage({ jsonrpc: "2.0", ...message });
+    } catch {
+      return false;
+    }
+    if (!stdin?.writable) return true;
     stdin.write(frame);
-    if (stdin.writableLength > UNREAD_LIMIT) fail("Language server is unavailable");
+    if (stdin.writableLength > UNREAD_LIMIT) fail(UNAVAILABLE);
+    return true;
   }
 
   async function take(message: LspMessage) {
     const { id, method, params } = message;
     if (typeof method === "string") {
+      const error = { code: METHOD_NOT_FOUND, message: "Method not found" };
       if (id === undefined) await onNotification(method, params);
-      else write({ id, error: { code: METHOD_NOT_FOUND, message: "Method not found" } });
+      // The id is the server's own, and may be of any size.
+      else if (!write({ id, error })) fail(UNAVAILABLE);
     } else if (typeof id === "number") {
       // A late answer finds nobody waiting.
       const { result, error = null } = message;
@@ -122,14 +131,7 @@ export function connectLanguageServer(
     stop() {
       if (child.exitCode === null && child.signalCode === null) endProcessGroup(child);
     },
-    notify(method, params) {
-      try {
-        write({ method, ...(params !== undefined && { params }) });
-        return true;
-      } catch {
-        return false;
-      }
-    },
+    notify: (method, params) => write({ method, ...(params !== undefined && { params }) }),
     request(method, params, { timeoutMs, signal } = {}) {
       if (waiting.size >= PENDING_CAP || signal?.aborted) return Promise.resolve(undefined);
       const id = nextId;
@@ -148,12 +150,9 @@ export function connectLanguageServer(
         }
         signal?.addEventListener("abort", giveUp);
         waiting.set(id, settle);
-        try {
-          write({ id, method, params });
-        } catch {
-          settle();
-          fail("Language server is unavailable");
-        }
+        if (write({ id, method, params })) return;
+        settle();
+        fail(UNAVAILABLE);
       });
     },
   };

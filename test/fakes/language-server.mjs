@@ -47,6 +47,7 @@ export function serve({ log, mute = [], initializeError, stubborn = false }) {
     if (text === undefined) return;
     documents.set(uri, text);
     if (text.includes("crash()")) process.exit(3);
+    if (text.includes("ramble()")) send({ id: "x".repeat(2 ** 20), method: "workspace/any" });
     if (text.includes("babble()")) process.stdout.write("I speak no protocol\r\n\r\n");
     const diagnostics = findAll(text, /mistake/g).map((range) => ({
       ...{ range, severity: 1, message: "This is a mistake", source: "fake", code: 7 },
