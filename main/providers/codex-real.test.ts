@@ -245,13 +245,16 @@ codexTest.each([
 );
 
 codexTest("an account with ChatGPT has models, limits and sub-agents", async () => {
-  const { host, jobs, projectRoots, session, settled } = await openRealCodex(
+  const tools = "multi_agent_v1";
+  const { host, jobs, project, projectRoots, session, settled } = await openRealCodex(
     "openai-chatgpt",
     (request) => {
-      const last = lastInput(request);
-      if (JSON.stringify(last.content ?? "").includes("Look around")) return [say("All is well.")];
-      if (last.role !== "user") return [say("Done.")];
-      return [callTool("spawn_agent", { message: "Look around" }, "multi_agent_v1")];
+      const isSubagent = conversationIn(request).includes("user: Look around");
+      if (isSubagent) return once(() => edit("a.txt"))(request);
+      const [spawned, waited] = request.input.flatMap(({ output }) => output ?? []);
+      if (!spawned) return [callTool("spawn_agent", { message: "Look around" }, tools)];
+      const targets = [JSON.parse(spawned as string).agent_id];
+      return [waited ? say("Done.") : callTool("wait_agent", { targets }, tools)];
     },
     { authorizeSubagents: async () => true },
   );
@@ -268,11 +271,10 @@ codexTest("an account with ChatGPT has models, limits and sub-agents", async () 
   await host.send({ mode: "execute", text: "Look after everything" });
   await settled();
   await jobs.idle();
-  const [project] = await projectRoots.listProjects();
-  const subagents = (await jobs.list(project?.id ?? null)).filter(
-    ({ kind }) => kind === "subagent",
-  );
-  expect(subagents).toMatchObject([{ title: "Look around" }]);
+  const [root] = await projectRoots.listProjects();
+  const subagents = (await jobs.list(root?.id ?? null)).filter(({ kind }) => kind === "subagent");
+  expect(subagents).toMatchObject([{ title: "Look around", state: "succeeded" }]);
+  expect(readFileSync(join(project, "a.txt"), "utf8")).toBe("two\n");
 
   expect(await session.signOut()).toMatchObject({ connected: false, stateLabel: "Not connected" });
 });

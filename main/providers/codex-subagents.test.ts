@@ -65,6 +65,30 @@ test.each(["has ended", "was cancelled"])("interrupts agents of a turn that %s",
   if (how === "has ended") completed("thread-1", "turn-1");
   else turn.cancel();
   expect(await codex.asked("turn/interrupt")).toEqual({ threadId: CHILD, turnId: "child-turn" });
+  completed(CHILD, "child-turn", "interrupted");
+  await heard();
+  expect(turn.subagents.at(-1)).toMatchObject({ providerSessionId: CHILD, state: "stopped" });
+});
+
+test("agents end with Codex", async () => {
+  const { codex, turn, spawn } = await openWithAgent(true);
+  spawn();
+  codex.die();
+  await turn.outcome;
+  expect(turn.subagents.at(-1)).toMatchObject({ providerSessionId: CHILD, state: "failed" });
+});
+
+test("what an agent has started stays with the turn when the agent is done", async () => {
+  const { codex, turn, spawn, begin, begun, completed, heard } = await openWithAgent(true);
+  spawn();
+  begin();
+  const item = { type: "subAgentActivity", agentThreadId: "agent-2", kind: "started" };
+  codex.notify("item/completed", { threadId: CHILD, turnId: "child-turn", item });
+  begun("agent-2", "its-turn");
+  completed(CHILD, "child-turn");
+  await heard();
+  turn.cancel();
+  expect(await codex.asked("turn/interrupt")).toEqual({ threadId: "agent-2", turnId: "its-turn" });
 });
 
 test("a new turn may have agents again, also when old ones are heard of late", async () => {

@@ -63,14 +63,15 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
     if (turnId && toStop.has(id)) interrupt(id, turnId);
   }
 
+  /** Those that it has started and that still work belong to its parent from now on. */
   function forget(id: string) {
-    forgetBelow(id);
+    const parentId = children.get(id)?.parentId;
+    if (parentId === undefined) return;
+    for (const child of children.values()) {
+      if (child.parentId === id) child.parentId = parentId;
+    }
     children.delete(id);
     toStop.delete(id);
-  }
-
-  function forgetBelow(threadId: string) {
-    for (const id of below(threadId)) forget(id);
   }
 
   function stopBelow(threadId: string) {
@@ -122,16 +123,14 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
       forget(threadId);
     },
 
-    /** A new turn of the thread may have sub-agents again, unless some of the last one still live. */
-    allowBelow(threadId: string) {
-      if (below(threadId).length === 0) toStop.delete(threadId);
-    },
+    /** A new turn of the thread may have sub-agents again. Those of the last one stay stopped. */
+    allowBelow: (threadId: string) => void toStop.delete(threadId),
+    /** The turn is over: those that still work would go on unseen. */
     stopBelow,
-    /** The turn has ended well: those that still work would go on unseen. */
-    endBelow(threadId: string) {
-      stopBelow(threadId);
-      forgetBelow(threadId);
-      toStop.delete(threadId);
+    /** Codex is gone, and they with it. */
+    endAll() {
+      for (const id of children.keys()) tell(id, { state: "failed" });
+      children.clear();
     },
   };
 }

@@ -52,7 +52,10 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
   const subagents = createSubagentThreads(interrupt);
   let current: { conversationId: string; cancel(): void; over: Promise<unknown> } | undefined;
   let running: RunningTurn | undefined;
-  void server.ended.then(() => running?.fail(new CodexFailure("closed")));
+  void server.ended.then(() => {
+    subagents.endAll();
+    running?.fail(new CodexFailure("closed"));
+  });
 
   /** What the agent does or asks after a cancel is for nobody. */
   const live = () => (running?.isCancelled ? undefined : running);
@@ -219,7 +222,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
 
   function endTurn(now: RunningTurn, status: unknown) {
     if (now.isCancelled) return now.end("cancelled");
-    subagents.endBelow(now.threadId);
+    subagents.stopBelow(now.threadId);
     now.text.end();
     const { onActivity, onUsage } = now.turn;
     if (status === "interrupted") {
