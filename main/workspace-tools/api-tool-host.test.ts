@@ -131,12 +131,14 @@ test("shows a model no piece of a secret by its own", async () => {
   const keyLines = Array(9).fill(`MIIE${randomText}`);
   const key = [privateKeyHeader("RSA "), "DEK-Info: x", "", ...keyLines, "fE==", "-----END"];
   writeFileSync(at("app/deploy.txt"), `port = 1\n${key.join("\n")}\n\nMIIE\nlast`);
+  writeFileSync(at("app/below.ts"), `key = "${apiToken}"\n\nfine`);
   writeFileSync(at("app/cut.js"), `${" ".repeat(370)}"${apiToken}" // MIIE`);
   const lineOf = (text: string) => key.indexOf(text) + 2;
   for (const from of [lineOf("DEK-Info: x"), 7, lineOf("fE==")]) {
     expect(await read("deploy.txt", { line_start: from })).toMatchObject({ ok: false });
   }
   expect(await read("deploy.txt", { line_start: lineOf("-----END") })).toMatchObject({ ok: true });
+  expect(await read("below.ts", { line_start: 2 })).toMatchObject({ text: "\nfine" });
   const hits = await call("workspace_search", { query: "MIIE" });
   expect(hits).toMatchObject({ count: 1, redacted: true, hits: [{ text: "MIIE" }] });
 });

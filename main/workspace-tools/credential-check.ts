@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import { setImmediate as others } from "node:timers/promises";
+import { setImmediate as pause } from "node:timers/promises";
 import { READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue } from "../../base/serial-queue";
 import { classifyMaterial } from "../security/protected-material";
@@ -14,7 +14,7 @@ const inTurn = createSerialQueue();
 export async function isFreeOfCredentials(path: string, size: number): Promise<boolean> {
   const isClear = (lines: Buffer[]) =>
     inTurn(async () => {
-      await others();
+      await pause();
       return !classifyMaterial("", Buffer.concat(lines).toString("utf8")).protected;
     });
   try {

@@ -20,14 +20,14 @@ export async function inContext(
   roots: readonly string[],
 ): Promise<string> {
   const [first = ""] = text.split("\n", 1);
-  const isPartOfKey = line > 1 && isKeyMaterial(first);
-  if (!isPartOfKey && text.length !== MAX_SHOWN_LINE) return text;
+  const mayBeKey = line > 1 && isKeyMaterial(first);
+  if (!mayBeKey && text.length !== MAX_SHOWN_LINE) return text;
   const firstRead = Math.max(1, line - MAX_KEY_LINES);
   const args = { path, line_start: firstRead, line_end: line, max_bytes: 1_048_576 };
   const { text: above = "" } = await executeWorkspaceTool("workspace_read_file", args, roots);
   const lines = String(above).split("\n");
-  const begin = lines.findLastIndex((each) => !isKeyMaterial(each));
-  return [...lines.slice(Math.max(0, begin)), text].join("\n");
+  const header = lines.findLast((each) => !isKeyMaterial(each));
+  return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
 }
 
 /** Those of a key with a passphrase begin with two headers. */
