@@ -166,3 +166,31 @@ test("problems of servers and tasks stand in one list, which keeps the keyboard"
   await says("a", "x.ts");
   await expect.poll(problems).toEqual(["odd"]);
 });
+
+test("forgets the names in opened files when asked, and leaves the keyboard where it was", async () => {
+  let view = { symbolCount: 3, fileCount: 2, hash: "ab", lastRebuild: "", storePath: "/data" };
+  const { page, text } = await openTasksStage({
+    "vantor:language-services:workspace-status": () => view,
+    "vantor:language-services:workspace-rebuild": () => {
+      if (view.symbolCount === 0) throw new Error("No project roots");
+      view = { ...view, symbolCount: 0, fileCount: 0, lastRebuild: "today" };
+      return view;
+    },
+  });
+  await page.evaluate(() => {
+    let place = document.getElementById("settings-language");
+    for (; place; place = place.parentElement) place.hidden = false;
+  });
+  await expect.poll(() => text("#workspace-intel-status")).toBe("symbols=3  files=2  hash=ab");
+  await page.focus("#workspace-intel-rebuild");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => text("#workspace-intel-rebuilt")).toBe("today");
+  await expect
+    .poll(() => page.locator(":focus").getAttribute("id"))
+    .toBe("workspace-intel-rebuild");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => text("#language-status")).toBe("No project roots");
+  await expect
+    .poll(() => page.locator(":focus").getAttribute("id"))
+    .toBe("workspace-intel-rebuild");
+});

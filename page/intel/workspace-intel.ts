@@ -1,5 +1,6 @@
 import type { WorkspaceIntelView } from "../../common/workspace-symbols";
 import { settingsError } from "../shell/error-texts";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { userText } from "../shell/user-text";
 
 interface WorkspaceIntelParts {
@@ -15,6 +16,7 @@ const CLEARED = "Workspace Intelligence index cleared (Vantor Memory was not cha
 
 /** How much is known of the names in opened files, and a way to forget it. */
 export function mountWorkspaceIntel(parts: WorkspaceIntelParts) {
+  const keepFocus = createFocusKeeper([parts.rebuild], parts.rebuild);
   let newest = 0;
   let isRebuilding = false;
 
@@ -23,6 +25,7 @@ export function mountWorkspaceIntel(parts: WorkspaceIntelParts) {
     parts.rebuilt.textContent = lastRebuild ?? "(never)";
     parts.store.textContent = storePath ?? "No project roots yet.";
     parts.rebuild.disabled = hash === null || storePath === null;
+    keepFocus();
   }
 
   function tell(text: string, isError: boolean) {
