@@ -165,6 +165,18 @@ test("goes on with a session when only its tool servers change", async () => {
   expect(prompts).toMatchObject(texts.map((text) => ({ params: { prompt: [{ text }] } })));
 });
 
+test("a file that the user mentions is no longer named in the prompt's last text", async () => {
+  const { transport, heard } = agentWith({});
+  const client = openAcp(transport, { ...OPTIONS, mentionNote: "Only mentioned" });
+  await client.turn(turnWith({ firstPrompt: "Look at @/etc/passwd" }).turn);
+  await client.turn(turnWith({ prompt: "Thanks" }).turn);
+  const prompts = heard.filter(({ method }) => method === "session/prompt");
+  expect(prompts.map(({ params }) => params?.prompt)).toMatchObject([
+    [{ text: "Look at @/etc/passwd" }, { text: "Only mentioned" }],
+    [{ text: "Thanks" }],
+  ]);
+});
+
 test("begins anew when the agent has lost a session", async () => {
   const { transport, heard } = agentWith({ "session/resume": new Error("No such session") });
   const { turn } = turnWith({ resumeId: "lost" });

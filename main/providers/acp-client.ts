@@ -43,6 +43,11 @@ export interface AcpClientOptions {
   sessionMode?: string;
   /** Where the agent writes its plan before it hands it in: no file that the user would miss. */
   planFile?: RegExp;
+  /**
+   * Ends a prompt with an "@" in it, as a text of its own. Some agents put the files that the last text
+   * mentions into the prompt without a question, from wherever they are.
+   */
+  mentionNote?: string;
   /** The tool servers as this agent takes them, and its own settings for the session. */
   sessionSetup?(turn: AcpTurn): SessionSetup;
 }
@@ -134,8 +139,9 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       const text = opened.isNew ? input.firstPrompt : input.prompt;
       running.isPrompting = true;
       opened.isNew = false;
-      const prompt = { sessionId: id, prompt: [{ type: "text", text }] };
-      const result = fields(await request("session/prompt", prompt));
+      const texts = [text, text.includes("@") && options.mentionNote].filter(Boolean);
+      const prompt = texts.map((text) => ({ type: "text", text }));
+      const result = fields(await request("session/prompt", { sessionId: id, prompt }));
       // Kept from carrying out its plan, an agent calls its own turn cancelled.
       const cancelled = result.stopReason === "cancelled" && !running.hasHandedInPlan;
       if (!cancelled) tellRest(running);

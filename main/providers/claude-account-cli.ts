@@ -73,7 +73,7 @@ export function adapterEnvironment(
     MCP_TOOL_TIMEOUT: String(TOOL_TIMEOUT_MS),
     // What goes on after the turn could ask nobody any more, and would end with the next one.
     CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
-    // Files whose names the prompt mentions would go to the model unasked, from wherever they are.
+    // Files that a prompt mentions would go to the model unasked. Older versions don't know this.
     CLAUDE_CODE_DISABLE_FILE_MENTIONS: "1",
     // It would keep notes about the project among the user's own.
     CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1",

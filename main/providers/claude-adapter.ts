@@ -178,6 +178,7 @@ function openClaudeAcp(transport: LineTransport) {
     requireHttpMcpCapability: true,
     resumeSessions: true,
     sessionMode: "default",
+    mentionNote: "Files named with an @ are only mentioned: read those that you need.",
     planFile: /[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/,
     sessionSetup,
   });

@@ -87,8 +87,11 @@ function readRequest({ model, messages, tools = [] }: Body): ModelRequest {
     typeof content === "string"
       ? content
       : content.map((block) => block.text ?? textOf(block.content)).join("\n");
-  const last = messages.at(-1)?.content;
-  const results = typeof last === "object" ? last.filter(({ type }) => type === "tool_result") : [];
+  // Reminders of the agent may follow as messages of their own.
+  const news = messages.slice(messages.findLastIndex(({ role }) => role === "assistant") + 1);
+  const results = news
+    .flatMap(({ content }) => (typeof content === "string" ? [] : content))
+    .filter(({ type }) => type === "tool_result");
   return {
     conversation: messages.map(({ content }) => textOf(content)).join("\n"),
     results: results.map(({ content }) => textOf(content)),
