@@ -71,13 +71,25 @@ async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
   const dialog = page.getByRole("dialog");
   const field = (name: string) => dialog.getByRole("textbox", { name, exact: true });
   const choice = (name: string) => dialog.getByRole("combobox", { name, exact: true });
+  const number = (name: string) => dialog.getByRole("spinbutton", { name, exact: true });
   const save = () => dialog.getByRole("button", { name: "Save connection" }).click();
-  return { page, main, payloads, dialog, field, choice, save };
+  return { page, main, payloads, dialog, field, choice, number, save };
 }
 
 /** A button that is disabled or drawn anew takes the keyboard with it, unless it is given back. */
 const hasKeyboard = (button: Locator) =>
   expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
+
+/** Neither beyond the edge of a form nor behind its buttons. */
+const isInSight = (part: Locator) =>
+  expect
+    .poll(() =>
+      part.evaluate((element) => {
+        const { x, y, height } = element.getBoundingClientRect();
+        return document.elementFromPoint(x + 1, y + height / 2) === element;
+      }),
+    )
+    .toBe(true);
 
 const optionsOf = (select: ReturnType<Page["locator"]>) => select.locator("option").allInnerTexts();
 
@@ -125,22 +137,17 @@ test("adds a server once every field is right, and pins the key that it presents
 
   await field("Username").fill("deploy");
   await save();
-  await problem("Select an SSH private key from Keyring.");
+  const noKey = "Select an SSH private key from Keyring.";
+  await problem(noKey);
   await choice("Private key reference").selectOption("key");
+  // It is no longer true.
+  await dialog.getByText(noKey).waitFor({ state: "detached" });
   main.refusal = "alias is already used in this project";
   await page.setViewportSize({ width: 960, height: 500 });
   await field("Alias").focus();
   await dialog.getByRole("button", { name: "Save connection" }).press("Enter");
   await problem(main.refusal);
-  // Neither beyond the edge of the form nor behind its buttons.
-  await expect
-    .poll(() =>
-      dialog.getByText(main.refusal).evaluate((line) => {
-        const { x, y, height } = line.getBoundingClientRect();
-        return document.elementFromPoint(x + 1, y + height / 2) === line;
-      }),
-    )
-    .toBe(true);
+  await isInSight(dialog.getByText(main.refusal));
   await hasKeyboard(dialog.getByRole("button", { name: "Save connection" }));
   main.refusal = "";
   await save();
@@ -152,9 +159,12 @@ test("adds a server once every field is right, and pins the key that it presents
 });
 
 test("adds a database with a typed login, from the tab of the servers", async () => {
-  const { page, payloads, dialog, field, choice, save } = await openConnections([web]);
+  const stage = await openConnections([web]);
+  const { page, payloads, dialog, field, choice, number, save } = stage;
   await page.getByText("SSH · deploy@web.test:22 · Shop").waitFor();
   await page.getByRole("button", { name: "Add SSH" }).click();
+  // Fields of the other kind are left alone, whatever stands in them.
+  await number("Port").fill("0");
   await choice("Type").selectOption("Database");
   await field("Alias").fill("sales");
   await field("Host").fill("db.test");
@@ -163,6 +173,15 @@ test("adds a database with a typed login, from the tab of the servers", async ()
   await expect.poll(() => optionsOf(choice("SSH route"))).toEqual(["No enabled SSH connections"]);
   await choice("Project").selectOption("Shop");
   await choice("SSH route").selectOption("web");
+  await number("Max rows").fill("10001");
+  await save();
+  await dialog.getByText("Maximum rows must be a whole number from 1 to 10000.").waitFor();
+  await number("Max rows").fill("500");
+  await page.setViewportSize({ width: 960, height: 640 });
+  await field("Alias").focus();
+  const existing = dialog.getByText("Use existing Keyring credentials");
+  await existing.focus();
+  await isInSight(existing);
   await save();
   await dialog
     .getByText("Enter a username and password or choose existing Keyring credentials.")

@@ -52,6 +52,7 @@ export function createHostKeyFetch({ host, port, hostKey }: HostKeyFields): HTML
     status.textContent = "";
     const use = () => {
       hostKey.value = fetched.hostKey;
+      hostKey.dispatchEvent(new Event("input", { bubbles: true }));
       reset();
       status.textContent = "Host key filled in. Save the connection to pin it.";
       hostKey.focus();

@@ -41,20 +41,32 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
   const footer = el("footer", {}, cancel, accept);
   let wrong: HTMLElement | undefined;
 
-  function showProblem(problem: string | FieldProblem) {
+  function clearProblem() {
     wrong?.removeAttribute("aria-invalid");
-    wrong = typeof problem === "string" ? undefined : problem.field;
-    if (wrong) (wrong.closest("label") ?? wrong).after(error);
-    else footer.before(error);
-    wrong?.setAttribute("aria-invalid", "true");
-    wrong?.focus();
-    error.textContent = typeof problem === "string" ? problem : problem.text;
+    wrong = undefined;
+    error.textContent = "";
+  }
+
+  function showProblem(problem: string | FieldProblem) {
+    clearProblem();
+    if (typeof problem === "string") {
+      footer.before(error);
+      error.textContent = problem;
+    } else {
+      wrong = problem.field;
+      (wrong.closest("label") ?? wrong).after(error);
+      wrong.setAttribute("aria-invalid", "true");
+      wrong.focus();
+      error.textContent = problem.text;
+    }
     error.scrollIntoView({ block: "nearest" });
   }
 
   const form = el(
     "form",
-    { method: "dialog", className: "form-dialog" },
+    // Else the browser would stop a number out of range, in words of its own or, where the field is
+    // hidden, without any.
+    { method: "dialog", className: "form-dialog", noValidate: true },
     el(
       "header",
       {},
@@ -71,6 +83,10 @@ export function openFormDialog(host: HTMLElement, options: FormDialogOptions): F
   );
   const dialog = el("dialog", { ariaLabel: title, onclose: () => dialog.remove() }, form);
 
+  // What is said of a field is no longer true of what stands in it now.
+  form.addEventListener("input", ({ target }) => {
+    if (target === wrong) clearProblem();
+  });
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
     accept.disabled = true;
