@@ -43,9 +43,8 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     const nowSaved = PROVIDER_IDS.find((id) => snapshots[id]?.selected);
     if (nowSaved !== saved) picked = "";
     saved = nowSaved;
-    const chosen = [picked, saved, select.value]
-      .map((id) => connected.find((each) => each === id))
-      .find(Boolean);
+    const isOffered = (id: unknown) => isOneOf(id, connected);
+    const chosen = [picked, saved, select.value].find(isOffered);
     if (offered !== connected.join()) {
       offered = connected.join();
       const options = connected.map((value) => el("option", { value }, PROVIDER_NAMES[value]));
@@ -55,7 +54,7 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     if (chosen) select.value = chosen;
     select.disabled = connected.length === 0;
     // To be connected is not enough: no chat uses a provider that is not the default.
-    hint.hidden = connected.length === 0 || connected.some((id) => id === saved);
+    hint.hidden = connected.length === 0 || isOffered(saved);
     showApply();
     const catalog = agentCatalog(chosen ?? null, snapshots, { selectedModel: claudeModel });
     model.textContent = agentModelChoices(catalog).selected ?? "";
