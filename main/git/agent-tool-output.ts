@@ -69,7 +69,9 @@ function shapeDiff(
   let withheld = 0;
   const sections = text.split(/^(?=diff --(?:git|cc|combined) )/m).map((section) => {
     const paths = sectionPaths(section);
-    const isProtected = (path: string) => classifyMaterial(path, section, patterns).protected;
+    // A private key that begins above the lines shown is known by its end.
+    const material = section.replaceAll("-----END ", "-----BEGIN ");
+    const isProtected = (path: string) => classifyMaterial(path, material, patterns).protected;
     if (!(paths ?? [""]).some(isProtected)) return section;
     withheld += 1;
     if (!paths) return `[${WITHHELD}: commit text]\n`;

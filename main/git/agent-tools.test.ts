@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { gitProject } from "../../test/git-project";
-import { cloudKeyId } from "../../test/made-up-secrets";
+import { cloudKeyId, privateKeyHeader } from "../../test/made-up-secrets";
 import { executeGitTool, type GitInspection } from "./agent-tools";
 
 const never = new AbortController().signal;
@@ -82,6 +82,16 @@ test("withholds protected files, whatever form the repository's settings give th
   const { commit } = await call("git_show", { revision: "HEAD" });
   expect(commit).toMatch(/^\[withheld by Dozo Zodod: commit text\]\ndiff of /);
   expect(commit).not.toContain(cloudKeyId);
+});
+
+test("withholds a private key of which a change shows only the end", async () => {
+  const project = gitProject();
+  const end = privateKeyHeader().replace("BEGIN", "END");
+  const key = `${privateKeyHeader()}\n${"bGluZQ\n".repeat(9)}${end}\n`;
+  project.commit({ "notes.txt": `${key}one\n` });
+  project.write({ "notes.txt": `${key}two\n` });
+  const { call } = toolsOf(project);
+  expect((await call("git_diff")).diff).toBe("diff of notes.txt: withheld by Dozo Zodod\n");
 });
 
 test("runs no program that the repository's own settings name", async () => {
