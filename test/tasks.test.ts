@@ -73,6 +73,11 @@ test("what was opened can be found by its names, and so can who imports a file",
   const feedback = () => text(page, "#editor-status");
   await page.click("#tree >> text=door.ts");
   await expect.poll(() => text(page, "#outline-count")).toBe("1");
+  await page.click("#title-settings");
+  await page.click(".pane-title >> text=Outline");
+  await page.click(".outline-row");
+  await page.waitForSelector("#editor-host .cm-content:focus");
+  await expect.poll(activeLine).toBe("export class Door {}");
   await page.click("#tree >> text=shop.ts");
   await expect.poll(() => text(page, "#outline-count")).toBe("0");
 

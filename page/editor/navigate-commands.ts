@@ -47,6 +47,7 @@ export function createNavigateCommands(area: EditorArea, { openGrantedFile }: Op
     revealPosition(line: number, character: number): void {
       const { view, tab } = panes.primary;
       if (!view || !tab) return;
+      hooks.onFocus();
       if (tab.preview) {
         // Only the source has lines.
         tab.preview = false;
