@@ -1,3 +1,4 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openCodexPeer } from "../../test/fakes/codex-app-server";
@@ -97,6 +98,19 @@ test("a Codex that ends is told of, and started again when it is needed", async 
   await expect.poll(() => !session.view().connected).toBeTruthy();
   expect(session.view().detail).toBe("ChatGPT connection closed.");
   expect((await session.status()).connected).toBe(true);
+});
+
+test("keeps the sign-in from one start to the next, but nothing that was said", async () => {
+  const userDataRoot = join(temporaryFolder(), "data");
+  const home = join(userDataRoot, "codex-home");
+  const sessions = join(home, "archived_sessions", "2026");
+  mkdirSync(sessions, { recursive: true });
+  for (const file of [join(sessions, "chat.jsonl"), join(home, "state_5.sqlite-wal")]) {
+    writeFileSync(file, "My secret plan");
+  }
+  writeFileSync(join(home, "auth.json"), "{}");
+  await open({ ...(await openCodexPeer()), userDataRoot }).session.status();
+  expect(readdirSync(home)).toEqual(["auth.json", "config.toml"]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
@@ -23,6 +23,9 @@ export function codexHome(userDataRoot: string, login: CodexLogin): string {
   return join(userDataRoot, login === "chatgpt" ? "codex-home" : "codex-api-home");
 }
 
+/** In which Codex writes down all that is said. */
+const RECORDS = /^(?:archived_)?sessions$|\.sqlite/;
+
 /**
  * Makes the folder in which Codex keeps its files, apart from the user's own. With a ChatGPT account
  * it stays, and with it the sign-in; with an API key each start begins anew.
@@ -30,12 +33,17 @@ export function codexHome(userDataRoot: string, login: CodexLogin): string {
 export async function prepareCodexHome(home: string, login: CodexLogin): Promise<void> {
   if (login === "api-key") await removeCodexHome(home);
   await mkdir(home, { recursive: true, mode: 0o700 });
+  // No thread outlives its Codex, and chats that the user has deleted would stay there for ever.
+  const records = (await readdir(home)).filter((name) => RECORDS.test(name));
+  await Promise.all(records.map((name) => removeWhole(join(home, name))));
   await writeFile(join(home, "config.toml"), codexConfig(login), { mode: 0o600 });
 }
 
-export async function removeCodexHome(home: string): Promise<void> {
+export const removeCodexHome = (home: string): Promise<void> => removeWhole(home);
+
+async function removeWhole(path: string): Promise<void> {
   // Codex may still be writing its last words.
-  await rm(home, { recursive: true, force: true, maxRetries: 5 });
+  await rm(path, { recursive: true, force: true, maxRetries: 5 });
 }
 
 /** Should Codex have written the key down after all. */
