@@ -59,6 +59,20 @@ test("answers rows as they are in the database", async () => {
   expect(await query(server, "SELECT 1")).toEqual({ ok: true, rows: [["1"]] });
 });
 
+test("the database alone decides where a statement ends", async () => {
+  const server = await startSshServer();
+  expect(await query(server, ";; SELECT ';' ; -- done;\n;")).toEqual({ ok: true, rows: [[";"]] });
+  const attack = "; SET SESSION TRANSACTION READ WRITE; DELETE FROM t; ";
+  const tricks = [
+    // The client takes two dashes at the start for a comment, whatever follows them.
+    `--'\nSELECT 1${attack}-- ' SELECT 1`,
+    `--"\nSELECT 1${attack}-- "\nSELECT 1`,
+    `SELECT 1\ndelimiter ,\n${attack.replaceAll(";", ",")}`,
+  ];
+  for (const sql of tricks) expect(await query(server, sql)).toMatchObject({ ok: false });
+  expect(await query(server, "SELECT COUNT(*) FROM t")).toEqual({ ok: true, rows: [["1"]] });
+});
+
 test("says what is wrong, and nothing of the server's own words", async () => {
   const server = await startSshServer();
   const failed = (warning: string, started = true) => ({ ok: false, started, warning });

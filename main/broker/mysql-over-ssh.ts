@@ -1,6 +1,7 @@
 import { parseHostKey } from "../../common/host-key-line";
 import { parseMysqlBatchOutput, type Row } from "./mysql-output";
 import { isSingleReadOnlySql } from "./sql-policy";
+import { readSql } from "./sql-text";
 import { runSsh, type SshRunResult, type SshTarget } from "./ssh-runner";
 
 interface DatabaseQueryRequest {
@@ -47,7 +48,7 @@ export async function executeMySqlOverSsh(
   }
   const seconds = Math.max(1, Math.ceil(timeoutMs / 1000));
   const lineFeed = Buffer.from("\n");
-  const statements = Buffer.from([...firstStatements(timeoutMs), sql, ""].join("\n"));
+  const statements = Buffer.from(`${statementsFor(sql, timeoutMs).join("\n")}\n`);
   const stdin = Buffer.concat([username, lineFeed, password, lineFeed, statements]);
   try {
     const run = await runSsh({
@@ -64,15 +65,19 @@ export async function executeMySqlOverSsh(
 /**
  * The database ends by itself what runs too long, also when nobody is connected any more; each
  * server reads its own of the first two lines. Then both read strings as this program does, and
- * nothing can be changed.
+ * nothing can be changed. The agent's text travels as digits, since the client has ideas of its own
+ * about where comments and statements end. What is prepared can be one statement only.
  */
-function firstStatements(timeoutMs: number): string[] {
+function statementsFor(sql: string, timeoutMs: number): string[] {
   return [
     `/*!50708 SET SESSION max_execution_time=${timeoutMs} */;`,
     `/*M!100101 SET SESSION max_statement_time=${timeoutMs / 1000} */;`,
     "SET SESSION sql_mode='';",
     "SET SESSION TRANSACTION READ ONLY;",
+    `SET @vantor_query=_utf8mb4 0x${Buffer.from(readSql(sql).withoutEnds).toString("hex")};`,
+    "PREPARE vantor_query FROM @vantor_query;",
     `SELECT '${OUTPUT_MARK}';`,
+    "EXECUTE vantor_query;",
   ];
 }
 

@@ -41,8 +41,6 @@ test.each([
   "SELECT 1 /*!; DROP TABLE t */",
   "SELECT 1 /*M!100000 ; DROP TABLE t */",
   "SELECT 1 \\g DROP TABLE t",
-  "SELECT 1\ndelimiter $\nDROP TABLE t$",
-  "SELECT 1 -- a\ndelimiter $\nDROP TABLE t$",
   "SELECT 1\u0000",
   "SELECT 1 INTO\nOUTFILE '/tmp/x'",
   "SELECT 1.5INTO OUTFILE '/tmp/x'",

@@ -41,8 +41,6 @@ const SIDE_EFFECTS = [
   /\b(?:GET_LOCK|RELEASE_LOCK)\s*\(/i,
   /\bLAST_INSERT_ID\s*\(\s*[^)\s]/i,
   /:=/,
-  // The client takes such a line for a command of its own, and statements would end elsewhere.
-  /^[^\S\n]*DELIMITER\b/m,
 ];
 
 /** The only statements that are ever sent to a database. */

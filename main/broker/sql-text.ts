@@ -1,7 +1,7 @@
 /**
  * Reads SQL as MySQL and MariaDB do in their default mode, without knowing the whole language: where
  * strings, quoted names and comments begin and end, and where one statement ends. Whatever the
- * servers and their client could read differently counts as unclear.
+ * servers could read differently counts as unclear.
  */
 interface SqlText {
   /**
@@ -10,6 +10,8 @@ interface SqlText {
    */
   code: string;
   statements: number;
+  /** The text itself, with blanks in place of the semicolons that end statements. */
+  withoutEnds: string;
   isUnclear: boolean;
 }
 
@@ -23,6 +25,8 @@ const CONTROL = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/;
 export function readSql(sql: string): SqlText {
   let code = "";
   let statements = 0;
+  let withoutEnds = "";
+  let copied = 0;
   let isUnclear = CONTROL.test(sql);
   let hasTokens = false;
   let at = 0;
@@ -48,17 +52,19 @@ export function readSql(sql: string): SqlText {
     // Long enough for the longest mark of a comment.
     const ahead = sql.slice(at, at + 4);
     if (LINE_COMMENT.test(ahead)) {
-      skipTo(nextMark(sql, "\n", at));
+      skipTo(after(sql, "\n", at));
     } else if (ahead.startsWith("/*")) {
       if (CONDITIONAL.test(ahead)) isUnclear = true;
-      skipTo(nextMark(sql, "*/", at + 2) + 2);
+      skipTo(after(sql, "*/", at + 2));
     } else if (character === "`") {
       nameTo(endOfQuoted(sql, at));
     } else if (character === "'" || character === '"') {
       skipTo(endOfQuoted(sql, at));
     } else if (character === ";") {
       endStatement();
-      skipTo(at + 1);
+      withoutEnds += `${sql.slice(copied, at)} `;
+      copied = at + 1;
+      skipTo(copied);
     } else {
       if (character === "\\") isUnclear = true;
       if (character.trim() !== "") hasTokens = true;
@@ -67,13 +73,13 @@ export function readSql(sql: string): SqlText {
     }
   }
   endStatement();
-  return { code, statements, isUnclear };
+  return { code, statements, withoutEnds: withoutEnds + sql.slice(copied), isUnclear };
 }
 
-/** Where the next such mark stands; the end of the text when there is none. */
-function nextMark(sql: string, mark: string, from: number): number {
+/** Where the text goes on after the next such mark; its end when there is none. */
+function after(sql: string, mark: string, from: number): number {
   const found = sql.indexOf(mark, from);
-  return found < 0 ? sql.length : found;
+  return found < 0 ? sql.length : found + mark.length;
 }
 
 /** A doubled quote ends the text and begins it anew, which comes to the same. */
