@@ -66,6 +66,8 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
       const drawing = tab && drawingOf(tab);
       if (drawing === shown) return;
       shown = drawing;
+      // The keyboard scrolls a document; a diagram takes it over at once, and would never let it go.
+      preview.tabIndex = tab?.diagram ? -1 : 0;
       preview.replaceChildren(...(drawing ? [drawing.content] : []));
       preview.scrollTop = drawing?.scrollTop ?? 0;
     },

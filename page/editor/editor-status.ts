@@ -1,5 +1,6 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
+import { leaveFocus } from "../shell/keep-focus";
 
 type StatusKind = "readonly" | "unsaved" | "success" | "processing" | "error" | "info";
 
@@ -76,7 +77,8 @@ export function statusButton(
   onclick: () => void,
 ) {
   const className = "editor-status-button";
-  const button = el("button", { type: "button", className, ariaLabel, title, onclick });
+  const acts = { onclick, onmousedown: leaveFocus };
+  const button = el("button", { type: "button", className, ariaLabel, title, ...acts });
   button.append(icon(name));
   return button;
 }

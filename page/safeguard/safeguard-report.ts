@@ -6,6 +6,7 @@ import {
 } from "../../common/safeguard-findings";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { leaveFocus } from "../shell/keep-focus";
 import { groupSafeguardFindings } from "./finding-groups";
 import {
   countOf,
@@ -213,6 +214,7 @@ export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFind
     review = undefined;
     show();
   });
+  parts.dismiss.addEventListener("mousedown", leaveFocus);
   parts.dismiss.addEventListener("click", () => {
     notice.hidden = true;
   });

@@ -27,3 +27,8 @@ export function createFocusKeeper(regions: readonly HTMLElement[], prompt: HTMLE
     else if (isFree) last.focus();
   };
 }
+
+/** For buttons that are gone after a click (`mousedown`): whoever types elsewhere goes on there. */
+export function leaveFocus(event: MouseEvent): void {
+  event.preventDefault();
+}

@@ -1,5 +1,6 @@
 import { el } from "./element";
 import { icon } from "./icons";
+import { leaveFocus } from "./keep-focus";
 
 export interface InlineNoticeSpec {
   variant: "error" | "warning" | "success" | "info";
@@ -33,14 +34,10 @@ export function createInlineNotice(
     text,
   );
   if (onDismiss) {
-    const properties = { type: "button", ariaLabel: "Dismiss", onclick: onDismiss } as const;
-    notice.append(
-      el(
-        "button",
-        { ...properties, className: "icon-button inline-notice-dismiss" },
-        icon("close"),
-      ),
-    );
+    const acts = { onclick: onDismiss, onmousedown: leaveFocus };
+    const className = "icon-button inline-notice-dismiss";
+    const looks = { type: "button", ariaLabel: "Dismiss", className } as const;
+    notice.append(el("button", { ...looks, ...acts }, icon("close")));
   }
   return notice;
 }
