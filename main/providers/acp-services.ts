@@ -30,6 +30,7 @@ export function createAcpServices(
       createClaudeAccountSession({
         ...toWindows,
         adapter: { appFolder, resourcesFolder, applicationExecutable },
+        signInFolder: join(userDataRoot, "claude-sign-in"),
         async choice() {
           const { providerModel, providerEffort } = await settings.load();
           return { model: providerModel.claude ?? null, effort: providerEffort.claude ?? null };

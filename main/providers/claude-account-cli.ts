@@ -1,16 +1,12 @@
 import { dirname } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
-import { spawnInGroup } from "../../base/process-group";
 import { runCommand } from "../../base/run-command";
 import { parsedObject } from "../../common/json";
-import { followLogin } from "./acp-sign-in";
 import { claudeToolDirs, discoverClaudeExecutable } from "./cli-discovery";
 import { cachedLoginShellPath } from "./login-shell-path";
 
 const RUN_TIMEOUT_MS = 20_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
-
-const SIGN_IN_HOSTS = ["claude.ai", "claude.com", "console.anthropic.com", "platform.claude.com"];
 
 export interface ClaudeAuthStatus {
   loggedIn: boolean;
@@ -36,7 +32,7 @@ export async function findClaude(
 export const homeOf = (env: NodeJS.ProcessEnv) => env.HOME || env.USERPROFILE;
 
 /** Claude Code runs on a Node that may lie where only the user's shell would look. */
-function claudeEnvironment(
+export function claudeEnvironment(
   env: NodeJS.ProcessEnv,
   executable: string,
   effort: string | null = null,
@@ -110,16 +106,4 @@ export function parseClaudeAuthStatus(output: string): ClaudeAuthStatus | null {
     ...{ email: text(email), orgName: text(orgName), authMethod: text(authMethod) },
     subscription: text(subscriptionType),
   };
-}
-
-/** Signs in by way of the browser, which is sent to the address that the command prints. */
-export function openLoginProcess(
-  file: string,
-  env: NodeJS.ProcessEnv,
-  openExternal: (url: string) => void,
-) {
-  const child = spawnInGroup(file, ["auth", "login"], {
-    ...{ env: claudeEnvironment(env, file), stdio: ["ignore", "pipe", "pipe"] },
-  });
-  return followLogin(child, ({ hostname }) => SIGN_IN_HOSTS.includes(hostname), openExternal);
 }

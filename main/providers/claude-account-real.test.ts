@@ -2,10 +2,12 @@ import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
 import type { ModelReply } from "../../test/fakes/claude-model";
+import { temporaryFolder } from "../../test/temporary-folder";
 import { deniedClaudePermission } from "../agent/provider-permissions";
+import { createClaudeAccountSession } from "./claude-account";
 
 const edit = (from: string, to: string) => ({
   name: "Edit",
@@ -22,6 +24,28 @@ function replying(...replies: ModelReply[]) {
 const OPTIONS = { timeout: 120_000 };
 
 describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", OPTIONS, () => {
+  test("signs in on a page that leads back to Claude Code", async () => {
+    const folder = temporaryFolder();
+    const openedPages: string[] = [];
+    const session = createClaudeAccountSession({
+      adapter: { appFolder: folder, resourcesFolder: folder, applicationExecutable: "" },
+      env: { HOME: folder, PATH: process.env.PATH },
+      choice: async () => ({ model: null, effort: null }),
+      signInFolder: join(folder, "sign-in"),
+      openExternal: (url) => openedPages.push(url),
+      onStatus: () => undefined,
+    });
+    onTestFinished(session.stop);
+    session.setOverride(join(realAgents ?? "", "node_modules/.bin/claude"));
+    await session.connect();
+    await expect.poll(() => openedPages, OPTIONS).toHaveLength(1);
+    const target = new URL(openedPages[0] ?? "").searchParams.get("redirect_uri");
+    await fetch(`${target}?code=made-up&state=made-up`);
+    await expect
+      .poll(() => session.view().detail, OPTIONS)
+      .toBe("Claude Code login ended before sign-in completed. Try again.");
+  });
+
   test("changes a repository, and knows in the next turn what the first was about", async () => {
     const stage = await openClaudeStage(
       replying({ text: "I look first.", tools: [READ] }, { tools: [edit("one", "two")] }),

@@ -14,8 +14,8 @@ case "$2" in
   status) cat status; exit "$(cat code)";;
   logout) exit "$(cat code)";;
   login)
-    printf 'Visit https://elsewhere.example/a or\\nhttps://claude.ai/oauth/auth'
-    printf 'orize?code=1\\nPaste code here > '
+    "$BROWSER" 'https://claude.ai/oauth/authorize?code=1'
+    echo 'If the browser did not open, visit: https://claude.ai/oauth/authorize?code=typed'
     while [ ! -e browser ]; do sleep 0.05; done
     echo '{"loggedIn":true}' > status;;
 esac
@@ -53,6 +53,7 @@ async function open({ version = "0.83.0", status = SIGNED_IN as object } = {}) {
     },
     env: { HOME: home, PATH: process.env.PATH },
     choice: async () => choice,
+    signInFolder: join(folder, "sign in"),
     openExternal: (url) => openedPages.push(url),
     onStatus: (view) => views.push(view),
   });

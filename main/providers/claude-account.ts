@@ -4,19 +4,22 @@ import type { ClaudeAccountSession } from "./acp-sessions";
 import { watchSignIn } from "./acp-sign-in";
 import {
   type ClaudeAuthStatus,
+  claudeEnvironment,
   findClaude,
-  openLoginProcess,
   parseClaudeAuthStatus,
   runClaude,
 } from "./claude-account-cli";
 import { type ClaudeChoice, createClaudeTurns } from "./claude-account-turns";
 import type { AdapterPlace } from "./claude-adapter";
+import { openLoginProcess } from "./claude-sign-in";
 
 interface ClaudeAccountInput {
   /** Where the adapter is looked for, apart from what the environment tells. */
   adapter: Pick<AdapterPlace, "appFolder" | "resourcesFolder" | "applicationExecutable">;
   /** The model and effort that the user has chosen. */
   choice(): Promise<ClaudeChoice>;
+  /** Of its own, for the sign-in. */
+  signInFolder: string;
   openExternal(url: string): void;
   /** After every change. */
   onStatus(view: ClaudeAccountConnection): void;
@@ -29,7 +32,7 @@ interface SignIn {
 
 /** The user's Claude subscription, used through Claude Code. Vantor never sees its credentials. */
 export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAccountSession {
-  const { env = process.env, openExternal, onStatus } = input;
+  const { env = process.env, signInFolder: folder, openExternal, onStatus } = input;
   // The answer of a status that began before a sign-out must not undo it.
   const inTurn = createSerialQueue();
   const state = { installed: false, selected: false, notice: "" };
@@ -108,7 +111,8 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
   }
 
   function startSignIn(file: string): SignIn {
-    const login = openLoginProcess(file, env, openExternal);
+    const loginEnv = claudeEnvironment(env, file);
+    const login = openLoginProcess({ file, env: loginEnv, folder, openExternal });
     const fail = (notice: string) => {
       endSignIn();
       publish(notice);

@@ -37,6 +37,7 @@ export async function openClaudeStage(
     adapter: { appFolder: folder, resourcesFolder: folder, applicationExecutable: "" },
     env: { HOME: home, PATH: `${bin}:${process.env.PATH}` },
     choice: async () => choice,
+    signInFolder: join(folder, "sign-in"),
     openExternal: () => undefined,
     onStatus: () => undefined,
   });
