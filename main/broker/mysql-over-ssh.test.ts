@@ -1,3 +1,4 @@
+import { getEventListeners } from "node:events";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
@@ -51,7 +52,11 @@ test("answers rows as they are in the database", async () => {
     ok: true,
     rows: [[""], [""]],
   });
-  expect(await query(server, "SELECT * FROM t WHERE a > 1")).toEqual({ ok: true, rows: [] });
+  const { signal } = new AbortController();
+  const none = await query(server, "SELECT * FROM t WHERE a > 1", { signal });
+  expect(none).toEqual({ ok: true, rows: [] });
+  // Whoever still listened would keep the output for as long as the turn goes on.
+  expect(getEventListeners(signal, "abort")).toEqual([]);
 
   // In place of bash, a shell that knows nothing but words and quotes.
   const other = `exec perl -MText::ParseWords -e 'exec shellwords(shift)' "$BASH_EXECUTION_STRING"`;

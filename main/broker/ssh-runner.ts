@@ -44,10 +44,12 @@ export async function runSsh(run: SshRun): Promise<SshRunResult> {
   const { default: ssh2 } = await import("ssh2");
   const client = new ssh2.Client();
 
+  // The signal may live for hours after this run, and would keep its output for as long.
+  const done = new AbortController();
   const exitCode = await new Promise<number | null>((settle) => {
     if (signal.aborted) return settle(null);
-    signal.addEventListener("abort", () => settle(null), { once: true });
     const giveUp = () => settle(null);
+    signal.addEventListener("abort", giveUp, { signal: done.signal });
     // It stays: an error that nobody hears would end Vantor.
     client.on("error", giveUp).on("close", giveUp);
     client.on("ready", () => {
@@ -78,6 +80,7 @@ export async function runSsh(run: SshRun): Promise<SshRunResult> {
       state.hostKeyMismatch = true;
     });
   });
+  done.abort();
   client.destroy();
   return { ...state, exitCode, stdout: stdout.bytes(), stderr: stderr.bytes() };
 }
