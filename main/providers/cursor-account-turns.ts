@@ -22,11 +22,11 @@ interface CursorTurnsInput {
   model(): string | null;
   /** The module that keeps the user's own tool servers out; null when it does not work here. */
   isolation(): Promise<string | null>;
-  env: NodeJS.ProcessEnv;
+  env(): NodeJS.ProcessEnv;
   onFailure(error: string): void;
 }
 
-export function createCursorTurns({ cursor, env, isolation, ...input }: CursorTurnsInput) {
+export function createCursorTurns({ cursor, isolation, ...input }: CursorTurnsInput) {
   // A session ends with the agent's process.
   const lanes = createAcpLanes<undefined>();
 
@@ -39,6 +39,7 @@ export function createCursorTurns({ cursor, env, isolation, ...input }: CursorTu
     signal.throwIfAborted();
 
     const { mcpServers, permission, lacksServices } = toolsForAgent(turn, modulePath !== null);
+    const env = input.env();
     const agentEnv = modulePath === null ? env : cursorIsolationEnv(env, modulePath);
     const setup = JSON.stringify([launch, modulePath, cwd, mcpServers]);
     const start = () => {

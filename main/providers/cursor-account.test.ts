@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   type CursorStep,
   cursorScript,
   openCursorStage,
 } from "../../test/fakes/cursor-account-stage";
+import { temporaryFolder } from "../../test/temporary-folder";
+import { createCursorAccountSession } from "./cursor-account";
 
 test("an agent that misbehaves gets no leave to do so", async () => {
   const { host, project, folder, settled, told } = await openCursorStage();
@@ -104,6 +106,24 @@ test("a turn that is cancelled before the agent is known to be isolated never re
   await settled();
   expect(told()).toContain("text: In time");
   expect(log().filter((line) => line.startsWith("prompt"))).toHaveLength(1);
+});
+
+test("finds a command line that only the user's shell knows of", async () => {
+  const folder = temporaryFolder();
+  const program = (name: string, script: string) => {
+    const path = join(folder, name);
+    writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    return path;
+  };
+  const cursor = program("cursor-agent", "echo 2025.09.03-0a1b2c");
+  vi.stubEnv("SHELL", program("shell", `PATH=${folder}; eval "$2"`));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const session = createCursorAccountSession({
+    isolationFolder: folder,
+    env: { HOME: folder, PATH: "/nowhere" },
+    ...{ openExternal: () => undefined, onStatus: () => undefined },
+  });
+  expect(await session.status()).toMatchObject({ installed: true, cliPath: cursor });
 });
 
 test("signs in by way of the browser, and out again", async () => {

@@ -28,6 +28,7 @@ import {
   parseCursorModels,
   parseCursorStatus,
 } from "./cursor-output";
+import { cachedLoginShellPath } from "./login-shell-path";
 
 const KEPT_MS = 15_000;
 
@@ -43,7 +44,8 @@ interface CursorAccountInput {
 /** The user's Cursor account, used through Cursor's command line. */
 export function createCursorAccountSession(input: CursorAccountInput): CursorAccountSession {
   const { isolationFolder, openExternal, onStatus, env: parent = process.env } = input;
-  const env = cursorEnvironment(parent);
+  /** As it was when the command line was looked for: the user's search path may come late. */
+  let env = cursorEnvironment(parent);
   // The answer of a status that began before a sign-out must not undo it.
   const inTurn = createSerialQueue();
   const olderFiles = new Set<string>();
@@ -63,7 +65,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   let signIn: { stop(): void } | undefined;
 
   const turns = createCursorTurns({
-    env,
+    env: () => env,
     cursor: () => (state.identity.loggedIn ? launch : undefined),
     model: () => view().selectedModel,
     isolation() {
@@ -114,8 +116,10 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     const isFresh = Date.now() - state.probedAt < KEPT_MS;
     if (!force && isFresh && (launch || override === null)) return;
     Object.assign(state, { probedAt: Date.now(), pathError: "", signOutError: "" });
-    const place = { home: homeOf(env), searchPath: env.PATH ?? "", appData: env.APPDATA, override };
-    const found = await findCursor(place, env, olderFiles);
+    env = cursorEnvironment(parent);
+    const place = { home: homeOf(env), appData: env.APPDATA, override };
+    const find = (searchPath = "") => findCursor({ ...place, searchPath }, env, olderFiles);
+    const found = (await find(parent.PATH)) ?? (await cachedLoginShellPath().then(find));
     launch = found;
     isolation = undefined;
     if (!found) {
