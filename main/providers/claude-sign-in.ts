@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
@@ -27,11 +28,12 @@ interface LoginInput {
  * Vantor opens the page. On Windows the system does.
  */
 export function openLoginProcess({ file, env, folder, openExternal }: LoginInput) {
-  const browser = join(folder, "browser");
+  // An earlier attempt that is just ending may still note its own.
+  const browser = join(folder, randomUUID());
   const page = `${browser}.page`;
   try {
+    rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true });
-    rmSync(page, { force: true });
     writeFileSync(browser, BROWSER, { mode: 0o700 });
   } catch {
     return { stop: () => undefined, ended: Promise.resolve() };
