@@ -14,8 +14,8 @@ test("a cancelled turn never begins when Codex only opens its thread", async () 
 
   codex.answers["thread/start"] = { thread: { id: "late" } };
   const next = send();
-  // Codex still owes an answer, and gets its time for it.
-  await vi.advanceTimersByTimeAsync(20_000);
+  // Codex still owes an answer, and gets some time for it.
+  await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   await codex.asked("turn/start");
   completed("late", "turn-1");

@@ -79,7 +79,7 @@ export function threadParams(place: ThreadPlace, model: string | null): Params {
   };
 }
 
-const STARTUP_LIMIT_S = 20;
+export const STARTUP_LIMIT_S = 20;
 /** Longer than the longest that a tool waits for the user, or for a database. */
 const TOOL_LIMIT_S = 420;
 
@@ -93,6 +93,8 @@ function codexMcpConfig(servers: readonly McpServerSpec[]): Params | undefined {
       args: [...server.args],
       env: { ...server.env },
       startup_timeout_sec: STARTUP_LIMIT_S,
+      // Codex would wait two seconds, and then begin without the tools to read a file.
+      required: true,
       tool_timeout_sec: TOOL_LIMIT_S,
       // Vantor's tools ask the user themselves where that is needed. Nobody could answer Codex.
       default_tools_approval_mode: "approve",

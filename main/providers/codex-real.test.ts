@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, vi } from "vitest";
 import { codexTest, openRealCodex } from "../../test/fakes/codex-real";
+import { stdioServer } from "../../test/fakes/mcp-stdio";
 import {
   callTool,
   conversationIn,
@@ -12,6 +13,7 @@ import {
   patch,
   runScript,
   say,
+  searchTools,
 } from "../../test/fakes/openai-responses";
 import { isRunning } from "../../test/is-running";
 import type { AgentHostInputs } from "../agent/agent-host-inputs";
@@ -168,14 +170,26 @@ ${command}
   expect(config).not.toContain("trust");
 });
 
+function toolServer(env: () => Record<string, string>, startMs = 0) {
+  const [command = "", ...args] = stdioServer(startMs);
+  const servers = () => [{ name: "vantor-workspace", command, args, env: env() }];
+  return { scriptPath: "", servers } satisfies AgentHostInputs["workspaceServer"];
+}
+
+codexTest("has its tools from the first step on, however slowly they start", async () => {
+  const { api, host, settled } = await openRealCodex(
+    "openai-api",
+    once(() => searchTools("echo")),
+    { workspaceServer: toolServer(() => ({}), 4000) },
+  );
+  await host.send({ mode: "ask", text: "Which tools do you have?" });
+  await settled();
+  expect(JSON.stringify(api.requests[1]?.input.at(-1)?.tools)).toContain("mcp__vantor_workspace");
+});
+
 codexTest("a chat knows what was said, also with other tools and after a restart", async () => {
   let tools = 0;
-  const workspaceServer: AgentHostInputs["workspaceServer"] = {
-    scriptPath: "",
-    servers: () => [
-      { name: "vantor-workspace", command: "true", args: [], env: { TOOLS: String(tools) } },
-    ],
-  };
+  const workspaceServer = toolServer(() => ({ TOOLS: String(tools) }));
   const { api, host, session, settled } = await openRealCodex(
     "openai-api",
     () => [say("I will.")],

@@ -3,6 +3,7 @@ import {
   externalMcpDynamicTools,
   nestedId,
   type Params,
+  STARTUP_LIMIT_S,
   type ThreadPlace,
   threadParams,
 } from "./codex-protocol";
@@ -10,6 +11,8 @@ import { CodexFailure, type CodexServer } from "./codex-server";
 
 /** Each keeps its tool servers running. */
 const MAX_AWAKE = 5;
+/** The tool servers start first. */
+const OPENING_LIMIT_MS = (STARTUP_LIMIT_S + 20) * 1000;
 
 /** One conversation as Codex knows it. */
 export interface CodexThread {
@@ -81,7 +84,7 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
       if (thread.isAsleep) await request("thread/unarchive", { threadId: thread.id });
       thread.isAsleep = false;
       const fork = { ...params, threadId: thread.id, excludeTurns: true };
-      const id = nestedId(await request("thread/fork", fork), "thread");
+      const id = nestedId(await request("thread/fork", fork, OPENING_LIMIT_MS), "thread");
       return id === undefined ? undefined : { id, isInformed: thread.isInformed };
     } catch (failure) {
       // Nothing has been said in it yet, or Codex has lost it.
@@ -95,7 +98,7 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
       ...{ ...params, serviceName: "vantor_gpt" },
       ...(dynamicTools.length > 0 && { dynamicTools }),
     };
-    const id = nestedId(await request("thread/start", thread), "thread");
+    const id = nestedId(await request("thread/start", thread, OPENING_LIMIT_MS), "thread");
     if (id === undefined) throw new CodexFailure("failed");
     return { id, isInformed: false };
   }

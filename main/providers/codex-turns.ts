@@ -72,7 +72,11 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     });
     current = { conversationId, cancel: () => released.abort(), over: work };
     return new Promise((resolve) => {
-      const cancel = () => resolve("cancelled");
+      const cancel = () => {
+        resolve("cancelled");
+        const limit = setTimeout(server.stop, STOP_LIMIT_MS).unref();
+        void work.then(() => clearTimeout(limit));
+      };
       if (signal.aborted) cancel();
       else signal.addEventListener("abort", cancel, { once: true });
       void work.then(resolve);
@@ -158,9 +162,6 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     now.text.end();
     subagents.stopBelow(now.threadId);
     if (now.turnId) interrupt(now.threadId, now.turnId);
-    setTimeout(() => {
-      if (running === now) server.stop();
-    }, STOP_LIMIT_MS).unref();
   }
 
   function interrupt(threadId: string, turnId: string) {

@@ -30,14 +30,19 @@ function answer({ id, method, params }) {
   if (method === "notifications/cancelled") cancelled.push(params.requestId);
   if (id === undefined) return;
   const results = {
-    initialize: () => ({ protocolVersion: "2025-03-26", capabilities: {} }),
+    initialize: () => ({
+      ...{ protocolVersion: "2025-03-26", capabilities: { tools: {} } },
+      serverInfo: { name: "stand-in", version: "1.0.0" },
+    }),
     "tools/list": () => ({
       tools: Object.keys(tools).map((name) => ({ name, inputSchema: { type: "object" } })),
     }),
     "tools/call": () => tools[params.name](params.arguments),
   };
-  const result = results[method]();
-  if (result) process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, result })}\n`);
+  const unknown = { error: { code: -32601, message: "Method not found" } };
+  const result = results[method]?.();
+  const reply = method in results ? result && { result } : unknown;
+  if (reply) process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, ...reply })}\n`);
 }
 
 setTimeout(() => {
