@@ -12,6 +12,8 @@ export interface LineProcessOptions {
   /** In UTF-16 units. A longer line is dropped whole. */
   maxLineLength?: number;
   onTooLongLine?(): void;
+  /** What asks it to end; SIGTERM when left out. */
+  endSignal?: NodeJS.Signals;
 }
 
 export interface LineProcessEnd extends ProcessEnd {
@@ -71,7 +73,8 @@ export function startLineProcess(
       if (child.stdin?.writable) child.stdin.write(`${line}\n`);
     },
     stop() {
-      if (child.exitCode === null && child.signalCode === null) endProcessGroup(child);
+      const isRunning = child.exitCode === null && child.signalCode === null;
+      if (isRunning) endProcessGroup(child, options.endSignal);
     },
     ended: end(),
   };

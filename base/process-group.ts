@@ -41,7 +41,10 @@ export function guardGroup(leader: number, onExit: (listener: () => void) => unk
 }
 
 /** Ends a program and all that it started: by request first, by force two seconds later. */
-export function endProcessGroup(child: { pid?: number | undefined; kill(): unknown }): void {
+export function endProcessGroup(
+  child: { pid?: number | undefined; kill(): unknown },
+  request: NodeJS.Signals = "SIGTERM",
+): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (process.platform === "win32") {
@@ -49,7 +52,7 @@ export function endProcessGroup(child: { pid?: number | undefined; kill(): unkno
     spawn("taskkill", ["/PID", String(pid), "/T", "/F"], options).on("error", () => child.kill());
     return;
   }
-  if (!signalGroup(pid, "SIGTERM")) {
+  if (!signalGroup(pid, request)) {
     // It may lead no group of its own.
     child.kill();
     return;

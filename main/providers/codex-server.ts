@@ -57,6 +57,8 @@ export function startCodexServer(
     onLine: hear,
     // What was in it is lost, and a turn might wait for it without end.
     onTooLongLine: () => child.stop(),
+    // After others it takes two seconds to end its tool servers, which end by themselves.
+    endSignal: "SIGINT",
   });
   if (child.pid === undefined) throw new CodexFailure("closed");
   const ended = child.ended.then(close);
