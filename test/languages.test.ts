@@ -99,6 +99,8 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   // A name is completed as a whole, however many words it has.
   await clickLine(page, 5);
   await page.keyboard.type("tea-ti");
+  // What it means is to be seen beside the list.
+  await page.locator(".cm-completionInfo em >> text=word").hover();
   await page.click(".cm-completionLabel >> text=tea-time");
   await expect.poll(() => text(page, ".cm-line:nth-child(5)")).toEqual(["tea-time"]);
   expect(server.received().length).toBeGreaterThan(5);

@@ -18,6 +18,11 @@ test.each<[string, unknown, unknown]>([
     ],
   ],
   ["nothing but spaces", [" ", "\n"], undefined],
+  [
+    "a text with an icon",
+    { kind: "markdown", value: `a ![new](data:image/png;base64,${"x".repeat(5000)}) b` },
+    [{ kind: "markdown", value: "a  b" }],
+  ],
   ["something else", { value: 7 }, undefined],
 ])("reads a hover that is %s", (_case, contents, blocks) => {
   expect(readHover({ contents })).toEqual(blocks);

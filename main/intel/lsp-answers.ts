@@ -42,6 +42,12 @@ const COMPLETION_KINDS: Record<number, string> = {
 };
 const SNIPPET = 2;
 
+/** Servers add icons as data, which is longer than the text and shown nowhere. */
+function withoutPictures(text: unknown): unknown {
+  // No piece goes on behind an exclamation mark: else a long text could take for ever.
+  return isString(text) ? text.replace(/!\[[^\]!]*\]\(data:[^)!]*\)/g, "") : text;
+}
+
 /** Nothing when there is nothing to show. */
 export function readHover(answer: unknown): HoverBlock[] | undefined {
   const blocks: HoverBlock[] = [];
@@ -58,7 +64,7 @@ export function readHover(answer: unknown): HoverBlock[] | undefined {
 function hoverBlocks(contents: unknown): HoverBlock[] {
   if (Array.isArray(contents)) return contents.flatMap(hoverBlocks);
   const text = isString(contents) ? contents : valueAt(contents, "value");
-  const value = plainText(text, HOVER_TEXT_CAP);
+  const value = plainText(withoutPictures(text), HOVER_TEXT_CAP);
   if (value === "") return [];
   if (isString(contents)) return [{ kind: "markdown", value }];
   const kind = valueAt(contents, "kind");
@@ -122,7 +128,7 @@ function readCompletion(item: unknown): CompletionItem | undefined {
     label,
     detail: optional("detail"),
     documentation: plainTextOrNull(
-      valueAt(documentation, "value") ?? documentation,
+      withoutPictures(valueAt(documentation, "value") ?? documentation),
       DOCUMENTATION_CAP,
     ),
     kind: Number.isInteger(kind) ? (COMPLETION_KINDS[kind as number] ?? "text") : null,

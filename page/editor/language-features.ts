@@ -85,14 +85,7 @@ export function languageFeatures({
     const { doc } = view.state;
     const answer = await vantor.lsp.hover(await positionIn(document, doc, pos));
     if (!answer || view.state.doc !== doc) return null;
-    const create = () => ({
-      dom: el(
-        "div",
-        { className: "editor-hover", onclick: followLink },
-        ...answer.blocks.map(hoverPiece),
-      ),
-    });
-    return { pos, above: true, create };
+    return { pos, above: true, create: () => ({ dom: explanation(answer.blocks) }) };
   }
 
   async function define(view: EditorView, pos: number) {
@@ -174,7 +167,9 @@ function completionOption(item: CompletionItem, doc: Text): Completion {
     label: filterText ?? label,
     ...(filterText !== null && filterText !== label && { displayLabel: label }),
     ...(detail !== null && { detail }),
-    ...(documentation !== null && { info: documentation }),
+    ...(documentation !== null && {
+      info: () => explanation([{ kind: "markdown", value: documentation }]),
+    }),
     ...(kind !== null && { type: kind }),
     ...(sortText !== null && { sortText }),
     apply: range
@@ -205,6 +200,10 @@ function documentOffset(doc: Text, line: number, character: number): number | un
   if (line >= doc.lines) return undefined;
   const { from, length } = doc.line(line + 1);
   return character <= length ? from + character : undefined;
+}
+
+function explanation(blocks: readonly HoverBlock[]): HTMLElement {
+  return el("div", { className: "editor-hover", onclick: followLink }, ...blocks.map(hoverPiece));
 }
 
 /** Whatever a text links to, the window stays where it is. */

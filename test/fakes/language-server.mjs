@@ -68,7 +68,7 @@ const ANSWERS = {
     const before = lineAt(documents, textDocument, position).slice(0, position.character);
     const start = { ...position, character: /[\w-]*$/.exec(before).index };
     // As much as real servers send for a style sheet.
-    const documentation = words.includes("novel") ? "x".repeat(1024 * 1024) : "";
+    const documentation = words.includes("novel") ? "x".repeat(1024 * 1024) : "It is a _word_.";
     return words.map((label) => ({
       ...{ label, documentation, insertTextFormat: 2 },
       textEdit: { range: { start, end: position }, newText: `${label}: $0;` },
