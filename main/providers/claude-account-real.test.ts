@@ -114,11 +114,22 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     await host.send({ mode: "execute", text: `What is in @${own}?` });
     await settled();
     const { results = [], conversation = "" } = model.requests.at(-1) ?? {};
-    expect(results.filter((result) => /denied/.test(result))).toHaveLength(tools.length);
+    expect(results.filter((result) => /denied|refused/.test(result))).toHaveLength(tools.length);
     expect(existsSync(trace)).toBe(false);
     expect(conversation).not.toContain("purple");
     const offered = [...model.requests.flatMap(({ toolNames }) => toolNames), conversation].join();
     expect(offered).not.toMatch(/EnterWorktree|ScheduleWakeup|CronCreate|SendMessage/);
+  });
+
+  test("commits where the user allows commands", async () => {
+    const command = "git -c user.name=A -c user.email=a@localhost commit -aqm 'Count on'";
+    const tools = [{ name: "Bash", input: { command } }];
+    const { host, project, git, settled, policy } = await openClaudeStage(replying({ tools }));
+    Object.assign(policy, { terminalPolicy: "allow", shellBlocked: false });
+    writeFileSync(join(project, "notes.txt"), "two\n");
+    await host.send({ mode: "execute", text: "Commit this" });
+    await settled();
+    expect(git("log", "-1", "--format=%s")).toBe("Count on\n");
   });
 
   test("hands in a plan, and carries it out in the next turn", async () => {
@@ -161,7 +172,7 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     const tools = [READ, secret, bash, grep];
     const stage = await openClaudeStage(replying({ tools }, { text: "Done." }, { tools }));
     const results = () => stage.model.requests.at(-1)?.results ?? [];
-    stage.safeguard.safeguardEnabled = true;
+    stage.policy.safeguardEnabled = true;
     writeFileSync(join(stage.project, ".env"), "COLOUR=purple");
     await stage.host.send({ mode: "execute", text: "Look around" });
     await stage.settled();

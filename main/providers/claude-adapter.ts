@@ -32,11 +32,10 @@ const OWN_TOOLS = [
 ];
 
 /**
- * It would not ask for these either: git, which runs the programs that a project's settings name, a
- * sub-agent whose changes stay in a copy of the project, and notes that the user's own sessions
- * would take for their memory. For git there are Vantor's tools.
+ * It would not ask for these either: a sub-agent whose changes stay in a copy of the project, and
+ * notes that the user's own sessions would take for their memory.
  */
-const REFUSED_USES = ["Bash(git:*)", "Agent(isolation:worktree)", "Edit(~/.claude/projects/**)"];
+const REFUSED_USES = ["Agent(isolation:worktree)", "Edit(~/.claude/projects/**)"];
 
 /**
  * Only the tool servers that come with the session, and none of the settings files: hooks in a
@@ -46,11 +45,16 @@ const REFUSED_USES = ["Bash(git:*)", "Agent(isolation:worktree)", "Edit(~/.claud
 const CLAUDE_ACP_SESSION_META = { strictMcpConfig: true, settingSources: [], tools: OWN_TOOLS };
 
 /**
+ * The agent takes `git status` and the like for harmless, but git runs the programs that a project's
+ * settings name: such a command needs the same permission as every other.
+ */
+const ASKED_USES = ["Bash(git:*)", "PowerShell(git:*)"];
+
+/**
  * By itself the agent reads in its folder without asking. Where the policy forbids it, and for Dozo
  * Zodod, it has to ask, and does without what could show it any file: Vantor's own tools find things
  * for it.
  */
-const ASK_BEFORE_READING = { permissions: { ask: ["Read"] } };
 const UNGUARDED_TOOLS = ["Bash", "PowerShell", "Grep"];
 
 function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
@@ -61,10 +65,8 @@ function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
     ...(mode === "plan" ? [] : PLAN_TOOLS),
     ...(hasToAsk ? UNGUARDED_TOOLS : []),
   ];
-  const options = {
-    ...{ ...CLAUDE_ACP_SESSION_META, disallowedTools, env },
-    ...(hasToAsk && { settings: ASK_BEFORE_READING }),
-  };
+  const settings = { permissions: { ask: [...ASKED_USES, ...(hasToAsk ? ["Read"] : [])] } };
+  const options = { ...CLAUDE_ACP_SESSION_META, disallowedTools, env, settings };
   return { mcpServers: servers, _meta: { claudeCode: { options } } };
 }
 

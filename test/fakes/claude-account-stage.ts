@@ -46,18 +46,18 @@ export async function openClaudeStage(
   session.setOverride(model.program(folder, join(bin, "claude")));
   await session.status();
 
-  const safeguard = { safeguardEnabled: false };
+  const policy: Partial<ReturnType<typeof deniedClaudePermission>> = { safeguardEnabled: false };
   const stage = await openAgentHost({
     folder,
     inputs: {
       providers: { claude: session.adapter },
       claudePermission: async (projectPath) => ({
-        ...{ ...deniedClaudePermission(), ...safeguard },
+        ...{ ...deniedClaudePermission(), ...policy },
         ...{ readAllowed: true, editAllowed: true },
         readableRoots: projectPath ? [projectPath] : [],
         writableRoots: projectPath ? [projectPath] : [],
       }),
     },
   });
-  return { ...stage, ...{ model, session, project, home, git, choice, safeguard } };
+  return { ...stage, ...{ model, session, project, home, git, choice, policy } };
 }
