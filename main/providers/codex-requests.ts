@@ -1,6 +1,5 @@
 import { isPlainObject } from "../../common/checks";
 import type { UserMcpBridge } from "../agent/provider-adapter";
-import { reportMcpRefusal } from "../mcp/results/call-reports";
 import { EXTERNAL_TOOLS, isExternalToolName, type Params } from "./codex-protocol";
 
 const METHOD_NOT_FOUND = -32601;
@@ -71,7 +70,8 @@ function actionOf(tool: object | undefined): string {
 }
 
 function refused(refusalCode: string, actionClass: string, lifecyclePhase: string): Params {
-  reportMcpRefusal({ refusalCode, provider: "openai-chatgpt", actionClass, lifecyclePhase });
+  const refusal = { refusalCode, provider: "openai-chatgpt", actionClass, lifecyclePhase };
+  console.warn("External MCP dispatch refused.", refusal);
   return toolResult("MCP tool was not run.", false);
 }
 
