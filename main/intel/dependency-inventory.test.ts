@@ -21,7 +21,7 @@ test.each([
   ],
   [
     "Requirements.txt",
-    "# note\n-r more.txt\n./local\nflask\r\ndjango >=4,<5\nuvicorn[standard]>=0.2\n~x\n",
+    "\uFEFF# note\n-r more.txt\n./local\nflask\r\ndjango >=4,<5\nuvicorn[standard]>=0.2\n~x\n",
     ["flask ", "django >=4,<5", "uvicorn "].map((each) => `${each} production python`),
   ],
   [

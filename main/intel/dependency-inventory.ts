@@ -19,8 +19,11 @@ const MAX_PACKAGES = 2000;
 
 const enters = ({ name }: { name: string }) => !TOOL_FOLDERS.includes(name.toLowerCase());
 
-const textOf = async (path: string) =>
-  (await readPlainFile(path, MAX_FILE_BYTES).catch(() => undefined))?.toString();
+async function textOf(path: string): Promise<string | undefined> {
+  const bytes = await readPlainFile(path, MAX_FILE_BYTES).catch(() => undefined);
+  // Leaves out a byte order mark, which would belong to the first name.
+  return bytes && new TextDecoder().decode(bytes);
+}
 
 /** What the manifests of a project ask for. */
 export async function findPackages(projectPath: string): Promise<DependencyPackage[]> {

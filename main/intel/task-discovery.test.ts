@@ -20,7 +20,7 @@ const manifest = (scripts: object) => JSON.stringify({ scripts });
 test("every kind of task is found where its file lies, and runs there", async () => {
   const root = projectWith({
     "package.json": manifest({ test: "vitest", "build:prod": "vite", "-x": "x", "a b": "x", c: 1 }),
-    "web/package.json": manifest({ build: "vite build" }),
+    "web/package.json": `\uFEFF${manifest({ build: "vite build" })}`,
     "native/CMakeLists.txt": "",
     "net/Shop.csproj": "",
     "py/pytest.ini": "",

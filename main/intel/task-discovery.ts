@@ -119,7 +119,8 @@ export function isTaskId(value: unknown): value is string {
 async function scriptNames(path: string): Promise<string[]> {
   try {
     const bytes = await readPlainFile(path, MAX_PACKAGE_JSON_BYTES);
-    const manifest: unknown = JSON.parse(bytes?.toString() ?? "");
+    // It may begin with a byte order mark, which npm passes over as well.
+    const manifest: unknown = JSON.parse(new TextDecoder().decode(bytes));
     if (!isPlainObject(manifest) || !isPlainObject(manifest.scripts)) return [];
     return Object.entries(manifest.scripts)
       .filter(([name, script]) => isString(script) && SCRIPT_NAME.test(name))
