@@ -20,7 +20,8 @@ test("finds and replaces, and says where it is", async () => {
   await page.keyboard.press("Enter");
   await expect.poll(status).toBe("2/2");
 
-  await page.keyboard.press("Control+h");
+  // A capital without Shift, as with Caps Lock.
+  await page.keyboard.press("Control+H");
   await page.focus("#editor-replace-value");
   await page.keyboard.type("dog");
   await page.keyboard.press("Enter");

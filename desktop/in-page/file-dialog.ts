@@ -218,9 +218,11 @@ export function showFileDialog(
     parts.filter.addEventListener("change", () => drawList());
     parts.showHidden.addEventListener("change", () => drawList());
     dialog.addEventListener("keydown", (event) => {
+      // With Caps Lock on, "h" is "H".
+      const letter = event.key.toLowerCase();
       if (event.altKey && event.key === "ArrowUp") goUp();
-      else if (event.ctrlKey && event.key === "h") parts.showHidden.click();
-      else if (event.ctrlKey && event.key === "l") parts.path.select();
+      else if (event.ctrlKey && letter === "h") parts.showHidden.click();
+      else if (event.ctrlKey && letter === "l") parts.path.select();
       else return;
       event.preventDefault();
     });

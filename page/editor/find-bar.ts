@@ -165,7 +165,9 @@ export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
   parts.closeButton.addEventListener("click", close);
   bar.addEventListener("keydown", (event) => {
     if (event.isComposing) return;
-    const { key, shiftKey, target } = event;
+    const { shiftKey, target } = event;
+    // With Caps Lock on, "f" is "F".
+    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
     const direction = shiftKey ? "backward" : "forward";
     const isMod = (event.ctrlKey || event.metaKey) && !event.altKey && !shiftKey;
     if (key === "Escape") close();
