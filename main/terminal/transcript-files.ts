@@ -19,11 +19,12 @@ import { PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from "../../base/atomic-fil
 /*
  * Transcripts are written while a shell speaks, so everything here waits for the disk: no two writes
  * can overtake each other, and what was said is there even when Vantor is killed right after.
- * Links are never followed: whoever could put one here could lead a transcript anywhere.
+ * Links are never followed: whoever could put one here could lead a transcript anywhere. Nor is a
+ * pipe waited for, which would stop all of Vantor.
  */
 
-/** Windows has no such flag. */
-const NO_LINK = constants.O_NOFOLLOW ?? 0;
+/** Windows has neither flag. */
+const NO_LINK_NOR_WAIT = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 export function requireFolder(path: string): void {
   if (!lstatSync(path).isDirectory()) throw new Error("unsafe transcript directory");
@@ -36,7 +37,7 @@ export function ensureFolder(path: string): void {
 }
 
 function openStoredFile(path: string, flags: number): number {
-  const file = openSync(path, flags | NO_LINK, PRIVATE_FILE_MODE);
+  const file = openSync(path, flags | NO_LINK_NOR_WAIT, PRIVATE_FILE_MODE);
   if (fstatSync(file).isFile()) return file;
   closeSync(file);
   throw new Error("unsafe transcript file");

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import {
   appendFileSync,
@@ -121,6 +122,17 @@ test("links are never followed, and each kind of failure is told once", () => {
   rmSync(file);
   transcripts.appendOutput(id, "four");
   expect(transcripts.output(id, LIMIT).text).toBe("four");
+});
+
+test("a pipe in the place of a file is not waited for", () => {
+  const { start, id, folder, file, session } = storage();
+  start().openSession(session);
+  rmSync(file);
+  execFileSync("mkfifo", [file]);
+  expect(start().output(id, LIMIT).text).toBe("");
+  rmSync(join(folder, "session.json"));
+  execFileSync("mkfifo", [join(folder, "session.json")]);
+  expect(start().list()).toEqual([]);
 });
 
 test.each([
