@@ -29,8 +29,12 @@ export function isInsideAny(roots: readonly string[], path: string): boolean {
 
 /** Those that a tool's `scope` names, by their whole path or its last piece; all without one. */
 export function selectRoots(roots: readonly string[], scope: unknown): string[] {
-  const key = typeof scope === "string" ? comparable(scope.trim()) : "";
-  if (key === "") return [...roots];
+  const isGiven = typeof scope === "string" && scope.trim() !== "";
+  return isGiven ? rootsNamed(roots, scope) : [...roots];
+}
+
+export function rootsNamed(roots: readonly string[], name: string): string[] {
+  const key = comparable(name.trim());
   return roots.filter((root) => comparable(root) === key || basename(root).toLowerCase() === key);
 }
 

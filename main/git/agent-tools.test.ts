@@ -9,7 +9,7 @@ const never = new AbortController().signal;
 
 function toolsOf(project: ReturnType<typeof gitProject>, more: Partial<GitInspection> = {}) {
   const events: unknown[] = [];
-  const call = async (name: string, args?: unknown, roots: unknown[] = [project.root]) =>
+  const call = async (name: string, args?: unknown, roots = [project.root]) =>
     (await executeGitTool(name, args, roots, {
       authorize: async () => ({ allowed: true, safeguardPatterns: ["*.secret"] }),
       audit: (event) => events.push(event),
@@ -131,8 +131,8 @@ test("stays within the roots that the turn may read", async () => {
   expect(await call("git_status", { scope: "PART" }, [project.root, part])).toMatchObject({
     entries: { length: 1 },
   });
-  const refusals: [unknown, unknown[], string][] = [
-    [{}, ["/gone", 7], "No authorized project root is available"],
+  const refusals: [unknown, string[], string][] = [
+    [{}, ["/gone", ""], "No authorized project root is available"],
     [{ scope: basename(project.home) }, [part], "not an authorized project root"],
     [{ directory: ".." }, [part], "outside the authorized project root or does not exist"],
     [{}, [join(project.home, "empty")], "not a Git repository, or Git refused"],

@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
-import { basename } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
 import { HOST_PATH_STYLE, lexicalInside, pathApi } from "../../base/path-containment";
 import { type CommandResult, runCommand } from "../../base/run-command";
+import { canonicalizeRoots, rootsNamed } from "../../base/workspace-roots";
 import type { GitToolName } from "../../common/workspace-tools";
 import { findTool } from "../core/tool-slots";
 import { isInside } from "../projects/root-jail";
@@ -55,7 +55,7 @@ class ToolFailure extends Error {
 export async function executeGitTool(
   name: string,
   rawArguments: unknown,
-  roots: readonly unknown[],
+  roots: readonly string[],
   inspection: GitInspection,
 ): Promise<GitAgentToolResult> {
   try {
@@ -75,7 +75,7 @@ export async function executeGitTool(
 async function inspect(
   tool: GitToolName,
   args: GitToolArguments,
-  roots: readonly unknown[],
+  roots: readonly string[],
   { authorize, audit, signal, env = process.env, timeoutMs = CALL_TIMEOUT_MS }: GitInspection,
 ): Promise<GitAgentToolResult> {
   const { allowed, safeguardPatterns } = await authorize();
@@ -144,17 +144,10 @@ const gitFailed = () => new ToolFailure("GIT_FAILED", "Git could not complete th
 const outside = (message: string) => new ToolFailure("PATH_OUTSIDE_SCOPE", message);
 
 /** The real folder that the call is about. Without a scope it is the first root. */
-async function locateDirectory({ scope, directory }: GitToolArguments, roots: readonly unknown[]) {
-  const paths = roots.filter((root): root is string => typeof root === "string" && root !== "");
-  const found = await Promise.all(paths.map((path) => realpath(path).catch(() => [])));
-  const real = [...new Set(found.flat())];
+async function locateDirectory({ scope, directory }: GitToolArguments, roots: readonly string[]) {
+  const real = await canonicalizeRoots(roots);
   if (real.length === 0) throw outside("No authorized project root is available");
-
-  const key = (path: string) => path.toLowerCase().replaceAll("\\", "/");
-  const wanted = scope === null ? undefined : key(scope.trim());
-  const isWanted = (root: string) =>
-    [key(root), basename(root).toLowerCase()].includes(wanted ?? "");
-  const root = wanted === undefined ? real[0] : real.find(isWanted);
+  const [root] = scope === null ? real : rootsNamed(real, scope);
   if (root === undefined) {
     throw outside("The requested scope is not an authorized project root");
   }
