@@ -1,3 +1,4 @@
+import { isString } from "./checks";
 import type { ProviderId } from "./settings";
 
 /** A hosted service that the user connects with a few choices instead of an address. */
@@ -85,6 +86,11 @@ function agentInterface(product: string, rights = ["read", "write"]): string[] {
 
 export function mcpService(id: string | null): McpCatalogService | null {
   return MCP_SERVICES.find((service) => service.id === id) ?? null;
+}
+
+/** The name of a permission that an authorization server may grant. */
+export function isMcpScope(value: unknown): value is string {
+  return isString(value) && /^[\w.:/+-]{1,80}$/.test(value);
 }
 
 /** The name by which agents address a connection, as the user may type it. */

@@ -12,7 +12,7 @@ import {
   type McpConnectionPolicy,
   type McpTransport,
 } from "../../common/mcp-connections";
-import { mcpService } from "../../common/mcp-services";
+import { isMcpScope, mcpService } from "../../common/mcp-services";
 import { payload } from "../core/payload";
 import { isConnectionName, isMcpToolName, parseConnectionPolicy } from "./connection-record";
 import { isHttpsUrl } from "./endpoint-url";
@@ -79,11 +79,6 @@ export function parseCommand(value: unknown): [program: string, ...args: string[
 
 const isScopeList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.length <= 64 && value.every(isMcpScope);
-
-/** The name of a permission that an authorization server may grant. */
-export function isMcpScope(value: unknown): value is string {
-  return isString(value) && /^[\w.:/+-]{1,80}$/.test(value);
-}
 
 export type CatalogSave = ReturnType<typeof parseCatalogSave>;
 

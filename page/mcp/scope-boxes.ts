@@ -1,5 +1,5 @@
 import type { McpConnectionSummary } from "../../common/mcp-connections";
-import type { McpCatalogService } from "../../common/mcp-services";
+import { isMcpScope, type McpCatalogService } from "../../common/mcp-services";
 import { el } from "../shell/element";
 import { tickBox } from "./form-controls";
 import { scopeLabel } from "./service-endpoints";
@@ -50,7 +50,7 @@ export function createScopeBoxes({ id, scopes: offered, scopeNote }: McpCatalogS
     /** What is no scope, or has its box already, is passed over. */
     addTyped(text: string) {
       for (const scope of text.split(/\s+/)) {
-        if (!/^[\w.:/+-]{1,80}$/.test(scope) || boxes.has(scope)) continue;
+        if (!isMcpScope(scope) || boxes.has(scope)) continue;
         add(scope).checked = true;
         consent.box.checked = false;
       }

@@ -1,7 +1,7 @@
 import { isString } from "../../../common/checks";
 import type { McpScopesResult } from "../../../common/mcp-connections";
+import { isMcpScope } from "../../../common/mcp-services";
 import { parseUrl } from "../../../common/url";
-import { isMcpScope } from "../connection-payloads";
 import { requireHttpsUrl } from "../endpoint-url";
 import { requireTokenEndpoint } from "./credential";
 import { askOAuthServer, OAUTH_STEP_MS, type WebClient } from "./web";

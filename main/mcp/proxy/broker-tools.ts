@@ -101,9 +101,12 @@ export function uploadRedirect({ alias, name }: BrokeredTool): string {
 const MAX_RELATED = 5;
 
 /** Names the tools that the agent may have meant. */
-export function unknownToolMessage(requested: string, available: readonly string[]): string {
+export function unknownToolMessage(
+  requested: string,
+  available: readonly { name: string }[],
+): string {
   const words = new Set(wordsOf(requested));
-  const related = [...new Set(available)]
+  const related = [...new Set(available.map(({ name }) => name))]
     .map((name) => ({ name, score: wordsOf(name).filter((word) => words.has(word)).length }))
     .filter(({ score }) => score > 0)
     .sort((one, other) => other.score - one.score || one.name.localeCompare(other.name))

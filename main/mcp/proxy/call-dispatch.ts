@@ -134,12 +134,7 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     const record = tool && (await input.live.connection(tool.serverId).catch(() => undefined));
     const isAuthorized = record && (await input.live.isAuthorized(record).catch(() => false));
     if (!tool || tools.length > 1 || !isAuthorized) {
-      return failed(
-        unknownToolMessage(
-          target,
-          candidates.map(({ name }) => name),
-        ),
-      );
+      return failed(unknownToolMessage(target, candidates));
     }
     const entry = record.toolCatalog.find(({ name }) => name === tool.name);
     const external = await input.live.decision("mcp.external").catch(() => "block");
@@ -196,13 +191,7 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     if (toolName === SCHEMA_REQUEST) return schema(alias, request.args, candidates);
 
     const [tool, ...others] = candidates.filter(({ name }) => name === toolName);
-    if (!tool)
-      return failed(
-        unknownToolMessage(
-          toolName,
-          candidates.map(({ name }) => name),
-        ),
-      );
+    if (!tool) return failed(unknownToolMessage(toolName, candidates));
     if (others.length > 0) return unauthorized("mcp.unknown");
     if (tool.preparesUpload) {
       return { ...unauthorized(tool.action), text: uploadRedirect(tool) };

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { constants } from "node:fs";
 import { type FileHandle, lstat, open, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { HOST_PATH_STYLE, isInsideRoot } from "../../../base/path-containment";
+import { READ_PLAIN_FILE } from "../../../base/pinned-folder";
 import { wipeBytes } from "../../security/vault-file";
 import { UploadRefusal } from "./upload-refusal";
 
@@ -45,7 +45,8 @@ export async function readScopedFile(
   roots: readonly string[],
 ): Promise<ScopedFile> {
   const canonicalPath = await findInside(filePath, roots);
-  const file = canonicalPath && (await openPlainly(canonicalPath));
+  const file =
+    canonicalPath && (await open(canonicalPath, READ_PLAIN_FILE.flag).catch(() => undefined));
   if (!file) throw outOfScope("is not a regular file inside current Project Scope");
   try {
     const bytes = await readWhole(file);
@@ -75,12 +76,6 @@ async function findInside(filePath: string, roots: readonly string[]): Promise<s
     // What can't be looked at is in no root.
   }
   return undefined;
-}
-
-/** Never through a link, and without waiting for the other end of a pipe. */
-async function openPlainly(file: string): Promise<FileHandle | undefined> {
-  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
-  return open(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(() => undefined);
 }
 
 async function readWhole(file: FileHandle): Promise<Buffer> {
