@@ -1,5 +1,5 @@
 // Builds everything that runs into out/ (or the folder after --out, below this checkout).
-import { existsSync, readdirSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -62,7 +62,7 @@ function buildPrograms(out, define) {
     ...filesBelow("base", ".program.ts"),
     ...filesBelow("src/broker", ".program.ts"),
   ];
-  return buildForNode(out, entries.filter(exists), { define });
+  return buildForNode(out, entries, { define });
 }
 
 export function buildForNode(out, entries, options = {}) {
@@ -108,8 +108,7 @@ function buildInjectedScripts(out) {
 export async function buildPage(out) {
   const page = join(out, "page");
   await mkdir(page, { recursive: true });
-  const assets = join(root, "page/assets");
-  if (existsSync(assets)) await cp(assets, join(page, "assets"), { recursive: true });
+  await cp(join(root, "page/assets"), join(page, "assets"), { recursive: true });
   const { metafile } = await build({
     ...shared,
     metafile: true,
@@ -194,14 +193,9 @@ async function withIncludes(file) {
 }
 
 function filesBelow(folder, ending) {
-  if (!exists(folder)) return [];
   return readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name.endsWith(ending))
-    .map((entry) => join(entry.parentPath ?? entry.path, entry.name).slice(root.length + 1));
-}
-
-function exists(path) {
-  return existsSync(join(root, path));
+    .map((entry) => join(entry.parentPath, entry.name).slice(root.length + 1));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

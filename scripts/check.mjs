@@ -51,9 +51,9 @@ const [types, pageTypes, testTypes, lint] = await Promise.all([
   ]),
 ]);
 
-const typeErrors = [
-  ...new Set(`${types.output}${pageTypes.output}${testTypes.output}`.split("\n")),
-].filter((line) => /error TS/.test(line) && (isAskedFor(line) || !/^\S+\(\d/.test(line)));
+const typeErrors = [...new Set([types, pageTypes, testTypes].join("").split("\n"))].filter(
+  (line) => /error TS/.test(line) && (isAskedFor(line) || !/^\S+\(\d/.test(line)),
+);
 const layerErrors = brokenLayers().filter(isAskedFor);
 
 const findings = [...typeErrors, ...layerErrors, ...(lint.code === 0 ? [] : [lint.output])];
@@ -63,13 +63,17 @@ if (findings.length > 0) {
 }
 
 /** What is known from the last run makes the next one several times faster. */
-function checkTypes(project) {
+async function checkTypes(project) {
   const known = join(
     root,
     "node_modules/.cache/types",
     `${project === "." ? "main" : project}.json`,
   );
-  return run("tsc", ["-p", project, "--incremental", "--tsBuildInfoFile", known]);
+  const options = ["--incremental", "--tsBuildInfoFile", known];
+  const { code, output } = await run("tsc", ["-p", project, ...options]);
+  // One that was killed, as for want of memory, has found nothing.
+  if (code !== 0 && !output.includes("error TS")) throw new Error(`Types not checked: ${output}`);
+  return output;
 }
 
 function run(tool, args) {
