@@ -9,6 +9,7 @@ import {
   textOf,
   wholeNumber,
 } from "../../common/checks";
+import { isSecretName } from "../../common/keyring";
 import {
   MCP_APPROVAL_MODES,
   MCP_AUTH_STATES,
@@ -116,8 +117,6 @@ export function safeToolTitle(text: string): string {
   return title.slice(0, 160) || "MCP tool";
 }
 
-const isTokenName = (value: unknown): value is string =>
-  isString(value) && /^[A-Za-z0-9][\w.-]{0,63}$/.test(value);
 const isAlias = (value: unknown): value is string =>
   isString(value) && (value === "" || isValidAlias(value));
 const isList = (value: unknown): value is unknown[] => Array.isArray(value);
@@ -131,7 +130,7 @@ const parseFields = payload(
   {
     ...{ id: isUuid, name: isConnectionName, transport: oneOf<McpTransport>(["stdio", "http"]) },
     ...{ command: orNull(isCommand), url: orNull(isString), projectId: orNull(isUuid) },
-    ...{ enabled: isBoolean, tokenName: orNull(isTokenName) },
+    ...{ enabled: isBoolean, tokenName: orNull(isSecretName) },
   },
   {
     ...{ serviceId: orNull(isKnownService), nickname: isString, alias: isAlias },
