@@ -75,6 +75,7 @@ export function createScriptedAgent(
     turns.push({ ...turn, providerId });
     const { signal } = turn;
     if (signal.aborted) return "cancelled";
+    turn.openTools?.();
     return new Promise((resolve, reject) => {
       const leave = () => resolve("cancelled");
       signal.addEventListener("abort", leave);

@@ -46,6 +46,8 @@ export interface Turn {
   submittedPlan: string | undefined;
   /** Puts an agent's words about locked tools right. */
   mendText: ((text: string) => string) | undefined;
+  /** Lets the agent's tool servers reach Vantor; missing while it has none. */
+  openTools: (() => void) | undefined;
 }
 
 /** What the host knows of one conversation since the start. */
@@ -198,6 +200,7 @@ function openTurn(
     reply: "",
     submittedPlan: undefined,
     mendText: undefined,
+    openTools: undefined,
   };
   return {
     turn,

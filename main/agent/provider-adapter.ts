@@ -105,6 +105,11 @@ export interface ProviderTurn {
    * when the agent reports late that it has begun.
    */
   signal: AbortSignal;
+  /**
+   * The turn's tool servers reach nothing of Vantor before this is called, which is when no agent is
+   * at work for an earlier turn any more: all turns of a conversation have the same key.
+   */
+  openTools?(): void;
 
   /** Claude account, Cursor, OpenAI API and ChatGPT: the workspace's server first. */
   mcpServers?: McpServerSpec[];

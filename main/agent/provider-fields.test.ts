@@ -4,6 +4,7 @@ import type { AgentMode } from "../../common/agent-status";
 import type { ProviderId } from "../../common/settings";
 import { openAgentHost } from "../../test/agent-host-stage";
 import type { AgentHostInputs, WorkspaceServerOptions } from "./agent-host-inputs";
+import type { ProviderAdapter, ProviderTurn } from "./provider-adapter";
 import { type CursorPolicy, deniedClaudePermission } from "./provider-permissions";
 
 /** What a provider gets for a turn that names the project `web`, under a generous policy. */
@@ -110,4 +111,47 @@ test("without leave to read there are no tools and no roots", async () => {
     mcpServers: [],
     permission: { readableRoots: [], writableRoots: [], retrievalMcpTitles: [] },
   });
+});
+
+test("an agent that outlives its turn reaches nothing with the tools of the next one", async () => {
+  const turns: ProviderTurn[] = [];
+  const claude: ProviderAdapter = {
+    ...{ active: () => true, usable: () => true, blockedText: () => "" },
+    sendTurn(turn) {
+      turns.push(turn);
+      return new Promise(() => undefined);
+    },
+  };
+  const tokens: (string | undefined)[] = [];
+  const { host, inputs } = await openAgentHost({
+    inputs: {
+      providers: { claude },
+      claudePermission: async () => ({ ...deniedClaudePermission(), readAllowed: true }),
+      workspaceServer: {
+        scriptPath: "/server.js",
+        servers({ memoryTool }) {
+          tokens.push(memoryTool?.token);
+          return [];
+        },
+      },
+      memoryTool: () => "/memory",
+    },
+  });
+  const mode = () => inputs.turnGrants.find(tokens[0] ?? "")?.mode;
+  await host.send({ mode: "ask", text: "Look around" });
+  await expect.poll(() => turns.length).toBe(1);
+  expect(mode()).toBeUndefined();
+  turns[0]?.openTools?.();
+  expect(mode()).toBe("ask");
+
+  const { conversationId } = host.status();
+  await host.followUp({ conversationId, mode: "execute", text: "Tidy up" });
+  await expect.poll(() => turns.length).toBe(2);
+  expect(tokens[1]).toBe(tokens[0]);
+  expect(mode()).toBeUndefined();
+  turns[1]?.openTools?.();
+  expect(mode()).toBe("execute");
+  // The first one was slow to begin.
+  turns[0]?.openTools?.();
+  expect(mode()).toBe("execute");
 });

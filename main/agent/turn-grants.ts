@@ -32,10 +32,12 @@ export function createTurnGrants() {
   }
 
   return {
+    tokenFor,
     /** From now until `stop` the conversation's token stands for this grant. */
     begin(grant: TurnGrant): Stoppable & { token: string } {
       const token = tokenFor(grant.conversationId);
-      running.set(token, grant);
+      // A turn that was cancelled early may come this far when the next one has begun.
+      if (!grant.signal.aborted) running.set(token, grant);
       return {
         token,
         stop() {

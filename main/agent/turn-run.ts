@@ -103,6 +103,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
     const providerTurn: Omit<ProviderTurn, "signal"> = {
       ...{ mode: turn.mode, text, conversationId, ...fields },
       earlierTurns: ledger.earlierTurns(conversationId),
+      openTools: () => turn.openTools?.(),
       onText: (line) => hear(turn, line),
       onUsage: (delta) => {
         usage = delta;

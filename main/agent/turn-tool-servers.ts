@@ -37,13 +37,14 @@ export function workspaceServers(
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
   const roots = uniqueRoots(ownRoots, readOnlyRoots);
-  const grant = input.turnGrants.begin({
+  const grant = {
     ...{ conversationId, jobId: turn.jobToken, mode, projectId: project.id, signal },
     ...{ readableRoots: roots, writableRoots: mayWrite ? ownRoots : [] },
-  });
-  turn.keep(grant);
+  };
+  turn.openTools = () => void turn.keep(input.turnGrants.begin(grant));
+  const token = input.turnGrants.tokenFor(conversationId);
   const socket = (socketPath: string | null | undefined) =>
-    socketPath ? { socketPath, token: grant.token } : undefined;
+    socketPath ? { socketPath, token } : undefined;
   // Codex begins a new thread when anything in the server's launch has changed.
   const jobId = acp ? turn.jobToken : conversationId;
 

@@ -292,6 +292,7 @@ export function createChatGptSession(input: ChatGptSessionInput) {
       turn.onText(apiKey ? "Codex could not start." : "Sign in to OpenAI ChatGPT in Settings.");
       return "failed";
     }
+    turn.openTools?.();
     return codex.turns.run(turn);
   }
 

@@ -73,6 +73,7 @@ export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsI
       lacksServices ? `${CLAUDE_MCP_ISOLATION_NOTICE}\n\n${prompt}` : prompt;
     // A new session runs the default model by itself.
     const runsDefault = !known || known.model === CLAUDE_CLI_DEFAULT_MODEL;
+    turn.openTools?.();
     onActivity({ op: "phase", phase: "Processing" });
     const result = await agent.turn({
       ...{ mode, cwd, mcpServers, permission, signal, onText, onActivity, onPlanSubmission },

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ClaudeAccountConnection } from "../../common/provider-snapshots";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { ProviderTurn } from "../agent/provider-adapter";
@@ -107,8 +107,10 @@ test("keeps to one session of Claude Code, whatever becomes of its process", asy
   const cancelled = send("wait", { signal: cancel.signal });
   await expect.poll(log).toEqual(['prompt "wait"']);
   cancel.abort();
-  const next = send("Four");
+  const openTools = vi.fn();
+  const next = send("Four", { openTools });
   expect(await Promise.all([cancelled, next])).toEqual(["cancelled", "completed"]);
+  expect(openTools).toHaveBeenCalledOnce();
   expect(log()).toEqual(["start high", ...reopened, "set model default", 'prompt "Four"']);
 
   const earlierTurns = [{ role: "user", text: "Four" } as const];

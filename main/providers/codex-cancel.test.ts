@@ -98,13 +98,16 @@ test("turns of two chats follow each other, and one that waits can be cancelled"
   const { codex, send, completed } = await openCodexStage();
   const first = send({ conversationId: "one" });
   const second = send({ conversationId: "two" });
-  const third = send({ conversationId: "three" });
+  const openTools = vi.fn();
+  const third = send({ conversationId: "three", openTools });
   await codex.asked("turn/start");
+  expect(openTools).not.toHaveBeenCalled();
   second.cancel();
   expect(codex.methods().filter((method) => method === "thread/start")).toHaveLength(1);
   completed("thread-1", "turn-1");
   expect([await first.outcome, await second.outcome]).toEqual(["completed", "cancelled"]);
   await codex.asked("turn/start", 2);
+  expect(openTools).toHaveBeenCalledOnce();
   completed("thread-2", "turn-2");
   expect(await third.outcome).toBe("completed");
 });

@@ -55,6 +55,7 @@ export function createCursorTurns({ cursor, isolation, ...input }: CursorTurnsIn
     ]
       .filter(Boolean)
       .join("\n\n");
+    turn.openTools?.();
     onActivity({ op: "phase", phase: "Processing" });
     const result = await agent.turn({
       ...{ mode, cwd, model, prompt, mcpServers, permission, signal, onText, onActivity },
