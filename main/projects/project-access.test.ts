@@ -139,6 +139,18 @@ test("takes access back, also from the turn that is being answered", async () =>
   ]);
 });
 
+test("takes back what the user is just allowing for good", async () => {
+  const { authorize, prompts, settle, revoke, isAuthorized } = setUp();
+  const outcome = authorize(request, "write");
+  await expect.poll(() => prompts.length).toBe(1);
+  settle.get("r0")?.("always-allow");
+  // The grant counts by now, and its file takes several steps more.
+  await new Promise(setImmediate);
+  await revoke("p", "write");
+  expect(await outcome).toBe(false);
+  expect(await isAuthorized(request, "write")).toBe(false);
+});
+
 test("stops the agent although the store can't be written", async () => {
   const { ask, revoke, revoked, isAuthorized, file } = setUp();
   await ask("always-allow");

@@ -92,8 +92,12 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     }
   }
 
-  async function setGrant(projectId: string, grant: ProjectAccessGrant | undefined) {
-    const grants = await grantsById();
+  /** Changes what counts at once, and then saves it. */
+  async function setGrant(
+    grants: Map<string, ProjectAccessGrant>,
+    projectId: string,
+    grant: ProjectAccessGrant | undefined,
+  ) {
     if (grant && (grant.read || grant.write)) grants.set(projectId, grant);
     else grants.delete(projectId);
     await store.update(() => [...grants.values()]);
@@ -157,15 +161,19 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
       ...{ requestId, projectId, projectName, projectPath },
       ...{ capability, providerId, mode, allowAlways },
     });
-    if (choice === "deny" || revokes.get(projectId) !== revokesBefore) return false;
+    const isRevoked = () => revokes.get(projectId) !== revokesBefore;
+    if (choice === "deny" || isRevoked()) return false;
     if (choice === "always-allow" && allowAlways) {
-      const known = (await grantsById()).get(projectId);
+      const grants = await grantsById();
+      if (isRevoked()) return false;
+      const known = grants.get(projectId);
       const none = { projectId, projectPath, read: false, write: false };
       const grant = known?.projectPath === projectPath ? known : none;
-      await setGrant(projectId, { ...grant, [capability]: true });
-    } else {
-      allowedOnce.set(turnKey(request, capability), access);
+      await setGrant(grants, projectId, { ...grant, [capability]: true });
+      // Saving takes a moment, too.
+      return !isRevoked();
     }
+    allowedOnce.set(turnKey(request, capability), access);
     return true;
   }
 
@@ -187,8 +195,9 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   }
 
   async function takeBack(projectId: string, capability?: ProjectCapability) {
-    const known = (await grantsById()).get(projectId);
-    if (known) await setGrant(projectId, capability && { ...known, [capability]: false });
+    const grants = await grantsById();
+    const known = grants.get(projectId);
+    if (known) await setGrant(grants, projectId, capability && { ...known, [capability]: false });
   }
 
   async function status({ id, name, path }: ProjectAccessTarget): Promise<ProjectAccessStatus> {
