@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPtyAdapter, type PtyHandle, type PtyLaunch } from "./pseudo-terminal";
 
@@ -60,6 +61,20 @@ test("what is written while nobody wants it waits, also after the end", async ()
   expect(told).not.toHaveBeenCalled();
   terminal.resume();
   expect((await whole).trimEnd().split("\r\n")).toHaveLength(500);
+});
+
+test("a program that reads nothing for a while keeps nobody waiting, and gets all of it later", async () => {
+  const text = Array.from({ length: 20_000 }, (_, line) => `${line} é\r`).join("");
+  const size = Buffer.byteLength(text);
+  const terminal = adapter.open({
+    ...launch,
+    args: ["-c", `stty raw -echo; echo ready; sleep 0.5; head -c ${size} | sha256sum`],
+  });
+  const said = everything(terminal);
+  await new Promise((ready) => terminal.onData(ready));
+  terminal.write(text.slice(0, 100_000));
+  terminal.write(text.slice(100_000));
+  expect(await said).toContain(createHash("sha256").update(text).digest("hex"));
 });
 
 test("closing ends also what does not mind a closed terminal", async () => {

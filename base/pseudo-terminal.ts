@@ -1,5 +1,14 @@
 import { EventEmitter } from "node:events";
-import { accessSync, chmodSync, closeSync, constants, openSync, readSync, statSync } from "node:fs";
+import {
+  accessSync,
+  chmodSync,
+  closeSync,
+  constants,
+  openSync,
+  readSync,
+  statSync,
+  writeSync,
+} from "node:fs";
 import { createRequire } from "node:module";
 import { isAbsolute } from "node:path";
 import type { ReadStream } from "node:tty";
@@ -50,6 +59,10 @@ const LONGEST_PIECE = 10_000;
 const PIECES = new RegExp(`[^]{1,${LONGEST_PIECE}}`, "gu");
 /** More than the system keeps of a terminal's output. */
 const MAX_REST_BYTES = 256 * 1024;
+/** A program that reads nothing for now is offered the rest of its input this often. */
+const OFFER_AGAIN_MS = 5;
+/** Far more than anybody pastes. A program may ask its terminal without end and read no answer. */
+const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
 /** A shell that is hurried leaves its background programs behind. */
 const GOODBYE_MS = 300;
 /** The same on Linux and macOS. */
@@ -73,7 +86,10 @@ export function createPtyAdapter(): PtyAdapter {
       const output = createOutput(terminal);
       return {
         pid: terminal.pid,
-        write: (data) => terminal.write(data),
+        write:
+          process.platform === "win32"
+            ? (data) => terminal.write(data)
+            : createInput(terminal as UnixPty),
         resize(cols, rows) {
           // Nor may its descriptor be its own any more.
           if (!output.hasEnded()) terminal.resize(cols, rows);
@@ -174,6 +190,37 @@ interface UnixPty extends IPty {
   readonly fd: number;
   readonly ptsName: string;
   readonly _socket: ReadStream;
+}
+
+/**
+ * The package's own stream would wait until the program has read everything, and all of Vantor with
+ * it: for ever, when a text is pasted into one that never reads.
+ */
+function createInput({ fd, _socket: stream }: UnixPty): (data: string) => void {
+  const unread: Buffer[] = [];
+  let unreadBytes = 0;
+
+  function offer() {
+    try {
+      // Once the stream is destroyed, the descriptor's number may be another file's.
+      for (let [next] = unread; next && !stream.destroyed; [next] = unread) {
+        const taken = writeSync(fd, next);
+        unreadBytes -= taken;
+        if (taken < next.length) unread[0] = next.subarray(taken);
+        else unread.shift();
+      }
+    } catch (error) {
+      // Any other means that the program has gone.
+      if ((error as NodeJS.ErrnoException).code === "EAGAIN") setTimeout(offer, OFFER_AGAIN_MS);
+    }
+  }
+
+  return (data) => {
+    const bytes = Buffer.from(data);
+    if (unreadBytes + bytes.length > MAX_UNREAD_BYTES) return;
+    unreadBytes += bytes.length;
+    if (unread.push(bytes) === 1) offer();
+  };
 }
 
 /**
