@@ -216,6 +216,49 @@ test("refuses what the policy blocks, and whatever was asked before a lock", asy
   expect(await asked).toMatchObject({ reason: "keyring_locked" });
 });
 
+test("what the user allows is looked at again, since much may have changed meanwhile", async () => {
+  const ssh = await startSshServer();
+  const { state, beginTurn, approvals } = await openBroker({ ssh });
+  const { run, poll, query } = beginTurn();
+  const before = state.records;
+  state.sshPolicy = "ask";
+  state.decision = "ask";
+
+  async function allowAfter(change: () => unknown) {
+    await expect.poll(() => approvals.pending()).toHaveLength(1);
+    change();
+    approvals.decide(approvals.pending()[0]?.approvalId ?? "", true, false);
+  }
+  /** The command's result when something changes while the user is asked. */
+  async function runWhile(change: () => unknown) {
+    const { jobId } = await run("touch ~/done");
+    await allowAfter(change);
+    await expect.poll(async () => (await poll(jobId)).jobState).toBeUndefined();
+    return poll(jobId);
+  }
+  expect(await runWhile(() => change({ enabled: false })(state))).toMatchObject({
+    reason: "disabled",
+  });
+  state.records = before;
+  const blocked = { outcome: "not-executed", status: "policy_blocked" };
+  expect(
+    await runWhile(() => {
+      state.sshPolicy = "block";
+    }),
+  ).toMatchObject(blocked);
+  expect(existsSync(join(ssh.home, "done"))).toBe(false);
+
+  const asked = query("SELECT 1");
+  await allowAfter(() => {
+    state.decision = "block";
+  });
+  expect(await asked).toMatchObject({ ...blocked, reason: "policy_blocked" });
+
+  state.sshPolicy = "ask";
+  expect(await runWhile(() => undefined)).toMatchObject({ outcome: "completed" });
+  expect(existsSync(join(ssh.home, "done"))).toBe(true);
+});
+
 test("answers rows without the secrets that led to them", async () => {
   const ssh = await startSshServer();
   const database = await startDatabaseServer();

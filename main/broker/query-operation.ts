@@ -24,8 +24,11 @@ const REDACTED = "[REDACTED BY VANTOR BROKER]";
 export async function runQueryOperation(
   surroundings: BrokerSurroundings,
   operation: Operation,
-  { alias, sql }: { alias: string; sql: string },
+  request: { alias: string; sql: string },
+  /** The database on which the user allows the statement. */
+  approvedId?: string,
 ): Promise<BrokerResult> {
+  const { alias, sql } = request;
   const { id, grant } = operation;
   const { decision, loadConnections } = surroundings;
   if (grant.mode !== "execute") return queryRefusal(id, "not_execute_mode");
@@ -53,13 +56,14 @@ export async function runQueryOperation(
   if (authority === "block") {
     return queryRefusal(id, "policy_blocked", reason && `${reason}.`, blocked);
   }
-  if (authority === "ask") {
+  if (authority === "ask" && database.id !== approvedId) {
     const card = {
       ...{ capability: "vantor_query", connection: `#${database.alias}`, actionClass: actionId },
       ...{ preview: approvalPreview(sql), arguments: approvalArguments({ sql }) },
     };
     const refusal = await holdForApproval(surroundings, operation, "query", card, APPROVAL_MS);
-    if (refusal) return refusal;
+    // The user may have taken long, and changed the connection or the policy meanwhile.
+    return refusal ?? runQueryOperation(surroundings, operation, request, database.id);
   }
 
   const route = routeOf(database, records);

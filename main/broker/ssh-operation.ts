@@ -1,5 +1,6 @@
 import type { SshConnectionRecord } from "../../common/connections";
-import { approvalText } from "../security/approval-text";
+import type { PolicyDecision } from "../../common/settings";
+import { approvalPreview, approvalText } from "../security/approval-text";
 import { withSecrets } from "../security/with-secrets";
 import {
   answer,
@@ -46,6 +47,8 @@ export async function runSshOperation(
   surroundings: BrokerSurroundings,
   operation: Operation,
   request: SshCommand,
+  /** The connection on which the user allows the command. */
+  approvedId?: string,
 ): Promise<BrokerResult> {
   const { id, signal, isVaultOpen } = operation;
   const connection = await findConnection(surroundings, operation, request);
@@ -56,11 +59,14 @@ export async function runSshOperation(
     return isVaultOpen() ? undefined : sshRefusal(id, "keyring_locked");
   };
   const { command } = request;
-  const refusal =
-    interruption() ??
-    (await refusalOf(surroundings, operation, connection, command)) ??
-    interruption();
+  const policy = await surroundings.sshPolicy(connection.terminalProfileId);
+  const refusal = interruption() ?? refusalOf(id, command, policy);
   if (refusal) return refusal;
+  if (policy === "ask" && connection.id !== approvedId) {
+    const refusal = await askUser(surroundings, operation, connection, command);
+    // The user may have taken long, and changed the connection or the policy meanwhile.
+    return refusal ?? runSshOperation(surroundings, operation, request, connection.id);
+  }
 
   const { host, port, user: username, privateKeyName, pinnedHostKey, projectId } = connection;
   const names = [privateKeyName];
@@ -92,25 +98,26 @@ async function findConnection(
   return found.permission === "auto" ? found : "authority_block";
 }
 
-/** What the policy or the user has against the command; nothing when it may run. */
-async function refusalOf(
-  surroundings: BrokerSurroundings,
-  operation: Operation,
-  { alias, terminalProfileId }: SshConnectionRecord,
-  command: string,
-): Promise<BrokerResult | undefined> {
+/** What the policy has against the command; nothing when it may run, or when the user decides. */
+function refusalOf(id: string, command: string, policy: PolicyDecision): BrokerResult | undefined {
   const blocked = { status: "policy_blocked", operation: "ssh" } as const;
   const problem = sshCommandProblem(command);
-  if (problem !== undefined) return refused(operation.id, problem, blocked);
-  const policy = await surroundings.sshPolicy(terminalProfileId);
-  if (policy === "allow") return undefined;
-  if (policy === "block") {
-    const why = "SSH commands are blocked by policy for this connection.";
-    return refused(operation.id, why, blocked);
-  }
+  if (problem !== undefined) return refused(id, problem, blocked);
+  if (policy !== "block") return undefined;
+  return refused(id, "SSH commands are blocked by policy for this connection.", blocked);
+}
+
+function askUser(
+  surroundings: BrokerSurroundings,
+  operation: Operation,
+  { id, alias }: SshConnectionRecord,
+  command: string,
+): Promise<BrokerResult | undefined> {
   const card = {
     ...{ capability: "vantor_ssh", connection: `#${alias}`, actionClass: "shell.write" },
-    ...{ ...approvalText(command, SSH_COMMAND_MAX_CHARS), perCall: true },
+    ...{ preview: approvalPreview(command, SSH_COMMAND_MAX_CHARS), perCall: true },
+    // A global connection may have the same alias as one of the project.
+    arguments: approvalText(`${id} ${command}`).arguments,
   };
   return holdForApproval(surroundings, operation, "ssh", card, APPROVAL_MS);
 }
