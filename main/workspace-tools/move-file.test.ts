@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import type { PolicyDecision } from "../../common/settings";
 import { apiToken } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { ChangingToolInput, ToolQuestion } from "./changing-tool";
@@ -111,6 +112,10 @@ test("asks only where the policy says so", async () => {
   const blocked = openProject({ approve, decision: async () => "block" });
   expect(await blocked.move("a.txt", "b.txt")).toMatchObject({ code: "BLOCKED" });
   expect(blocked.audits).toEqual([{ outcome: "denied", code: "BLOCKED" }]);
+  const decisions: PolicyDecision[] = ["ask", "block"];
+  const blockedLate = openProject({ decision: async () => decisions.shift() ?? "allow" });
+  expect(await blockedLate.move("a.txt", "b.txt")).toMatchObject({ code: "BLOCKED" });
+  expect(blockedLate.questions).toHaveLength(1);
   const refused = openProject({ approve: async () => false });
   expect(await refused.move("a.txt", "b.txt")).toMatchObject({ code: "NOT_APPROVED" });
   expect(await refused.move("a.txt", "b.txt", { mode: 1 })).toMatchObject({

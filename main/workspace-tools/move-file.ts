@@ -48,17 +48,19 @@ export function executeWorkspaceMove(
   return answered(answering, async () => {
     const paths = parseMoveArguments(args);
     const { from, to, stats, respelled } = await locateBoth(paths, turn);
-    await refuseProtected(from, to, stats, await input.safeguardPatterns());
-
-    const decision = await input.decision();
-    if (decision === "block") {
+    const admit = async () => {
+      await refuseProtected(from, to, stats, await input.safeguardPatterns());
+      const decision = await input.decision();
+      if (decision !== "block") return decision;
       throw new ToolRefusal("BLOCKED", "Renaming files is blocked by the Rename / move policy");
-    }
-    if (decision === "ask") {
+    };
+    if ((await admit()) === "ask") {
       const preview = `Rename ${from.name} to ${to.name}`;
       const details = { action: "Rename file", from: from.name, to: to.name };
       if (!(await input.approve({ turn, preview, details }, signal))) throw notApproved();
       await refuseChanged(from, to, stats);
+      // The user may have changed the rules, too.
+      await admit();
     }
     // The turn may be over by now, whoever agreed.
     if (signal?.aborted) throw notApproved();
