@@ -64,6 +64,7 @@ export function createLineWriter(path: string, makeFolder: () => void) {
   function open(): number {
     makeFolder();
     const opened = openStoredFile(path, constants.O_RDWR | constants.O_CREAT | constants.O_APPEND);
+    file = opened;
     fchmodSync(opened, PRIVATE_FILE_MODE);
     const { size } = fstatSync(opened);
     const last = Buffer.from("\n");
@@ -84,16 +85,17 @@ export function createLineWriter(path: string, makeFolder: () => void) {
     append(line: string): number {
       // Another file may have taken its place, or none.
       if (file !== undefined && fstatSync(file).nlink === 0) stop();
-      file ??= open();
-      const bytes = Buffer.from(`${line}\n`);
-      const { size } = fstatSync(file);
       try {
-        writeFileSync(file, bytes);
+        const target = file ?? open();
+        const bytes = Buffer.from(`${line}\n`);
+        const { size } = fstatSync(target);
+        writeFileSync(target, bytes);
+        return size + bytes.length;
       } catch (error) {
+        // A full disk fails every line: each would leave another file open.
         stop();
         throw error;
       }
-      return size + bytes.length;
     },
   };
 }
