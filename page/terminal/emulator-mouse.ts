@@ -2,6 +2,7 @@ import type { Terminal } from "@xterm/xterm";
 import type { TerminalPreferences } from "../../common/terminal-preferences";
 import { el } from "../shell/element";
 import { basicContextMenuItems, bindNativeContextMenu } from "../shell/native-context-menu";
+import { pasteText } from "./pasting";
 
 /** Copies what is selected, where the user wants that, and opens the menu of the right button. */
 export function bindMouse(
@@ -33,7 +34,7 @@ async function showContextMenu(terminal: Terminal, selectedText: string, x: numb
     })
     .catch(() => null);
   if (chosen === "copy") await copySelection(selectedText);
-  else if (chosen === "paste") terminal.paste(clipboard);
+  else if (chosen === "paste") pasteText(terminal, clipboard);
   else if (chosen === "select-all") terminal.selectAll();
   terminal.focus();
 }

@@ -5,6 +5,7 @@ import type { TerminalPreferences } from "../../common/terminal-preferences";
 import { el } from "../shell/element";
 import { emulatorTheme, terminalPalette } from "./colour-themes";
 import { bindMouse } from "./emulator-mouse";
+import { bindPaste } from "./pasting";
 import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
@@ -55,6 +56,7 @@ export function createEmulatorView(
   );
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
+  bindPaste(terminal, element);
 
   function applyPreferences() {
     const { showScrollbar, theme } = preferences();
