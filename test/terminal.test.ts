@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -62,6 +62,28 @@ const read = (...path: string[]) => {
   }
 };
 
+const paste = (page: Page, text: string) =>
+  page.evaluate((pasted) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", pasted);
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }, text);
+
+test("a copied text that holds the mark of a paste's end runs nothing", async () => {
+  const app = await startWith("bash");
+  const { page, project } = app;
+  await openTerminal(app);
+  await paste(page, "echo one\x1b[201~\ntouch made\n");
+  await shows(page, /made/);
+  await page.keyboard.press("Control+c");
+  await page.keyboard.type("echo do''ne\n");
+  await shows(page, /\ndone/);
+  expect(existsSync(join(project, "made"))).toBe(false);
+  await app.stop();
+});
+
 test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size follows the panel", async () => {
   const app = await startWith("bash");
   const { page, project } = app;
@@ -70,13 +92,7 @@ test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size foll
   await page.keyboard.type("echo re''ady; cat > pasted\n");
   // Until here the shell wants pastes marked as such, and `cat` would keep the marks.
   await shows(page, /\nready/);
-  await page.evaluate((pasted) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", pasted);
-    document.activeElement?.dispatchEvent(
-      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-    );
-  }, `${text}\n`);
+  await paste(page, `${text}\n`);
   await expect
     .poll(() => read(project, "pasted").length, { timeout: 30_000 })
     .toBe(text.length + 1);
@@ -160,6 +176,13 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   await other?.waitForSelector("#startup-screen", { state: "hidden" });
   const theirs = other?.locator("#terminal-session-list li");
   await expect.poll(() => theirs?.allInnerTexts()).toEqual(["1: build", "2: bash"]);
+  // One of them answers a program. The second question is asked when both have seen the first.
+  const questions = [
+    "stty raw -echo; printf '\\033[c'; read -rd c kind; printf '\\033[5n'; read -rd n state",
+    'stty sane; printf %s "$kind$state" > answers',
+  ];
+  await page.keyboard.type(`${questions.join("; ")}\n`);
+  await expect.poll(() => read(app.project, "answers")).toBe("\x1b[?1;2\x1b[0");
 
   await page.click("#terminal-close-pane");
   await page.waitForSelector("#bottom-panel", { state: "hidden" });

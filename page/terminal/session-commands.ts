@@ -5,6 +5,7 @@ import type {
 } from "../../common/terminal";
 import { MAX_TERMINAL_WRITE } from "../../common/terminal";
 import { el } from "../shell/element";
+import { createAnswerFilter } from "./answers";
 import type { EmulatorView } from "./emulator-view";
 import { type PanelState, selectedIn } from "./panel-state";
 import { REVIEW_NOT_INSERTED } from "./status-texts";
@@ -98,11 +99,15 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
     return createEmulatorView(parts.host, () => state.preferences);
   }
 
-  function attach(session: TerminalSessionView, view: EmulatorView) {
+  function attach(session: TerminalSessionView, view: EmulatorView, isNew = true) {
     const { id } = session;
     lastNumber += 1;
     shown.set(id, { session, view, number: lastNumber, color: "default" });
-    view.terminal.onData(createSender(id));
+    const send = createSender(id);
+    const counts = createAnswerFilter(id, isNew);
+    view.terminal.onData((data) => {
+      if (counts(data)) void send(data);
+    });
     void view.write(early.get(id) ?? "");
     early.delete(id);
   }
@@ -180,7 +185,7 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       opening(async () => {
         const sessions = await vantor.terminal.sessions();
         const running = sessions.filter((session) => session.state !== "closed");
-        for (const session of running) attach(session, await createView());
+        for (const session of running) attach(session, await createView(), false);
         select(running[0]?.id ?? null);
       }),
 
