@@ -35,7 +35,8 @@ function isShownName(value: unknown): value is string {
 }
 
 function matchesProperty(value: unknown, property: Record<string, unknown>): boolean {
-  const isSame = (other: unknown) => JSON.stringify(other) === JSON.stringify(value);
+  const text = JSON.stringify(value);
+  const isSame = (other: unknown) => JSON.stringify(other) === text;
   if (Array.isArray(property.enum) && !property.enum.some(isSame)) return false;
   if (Object.hasOwn(property, "const") && !isSame(property.const)) return false;
   if (property.type === undefined) return true;

@@ -46,3 +46,8 @@ test.each<[string, object, string]>([
   // Nothing is Read on the word of a server.
   expect(action).not.toBe("mcp.read");
 });
+
+test("reads a description of capitals without end in a moment", () => {
+  const { kind } = assessMcpTool({ name: "get_issue", description: "A".repeat(500_000) });
+  expect(kind).toBe("read");
+});

@@ -45,13 +45,16 @@ const VERB_CLASSES: readonly (readonly [VerbClass, ReadonlySet<string>])[] = [
 
 /** The same for create-issue, create_issue and createIssue. */
 export function nameWords(text: string): string[] {
-  return text
-    .normalize("NFKC")
-    .replace(/([a-z0-9])([A-Z])/g, "$1 $2")
-    .replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2")
-    .toLowerCase()
-    .split(/[^a-z0-9]+/)
-    .filter(Boolean);
+  return (
+    text
+      .normalize("NFKC")
+      .replace(/([a-z0-9])([A-Z])/g, "$1 $2")
+      // One capital before the last is enough: whole runs of them would take for ever in a long text.
+      .replace(/([A-Z])([A-Z][a-z])/g, "$1 $2")
+      .toLowerCase()
+      .split(/[^a-z0-9]+/)
+      .filter(Boolean)
+  );
 }
 
 /** Also for a word with an ending, such as "lists". */
