@@ -46,13 +46,11 @@ export function createAuthChecks(input: AuthChecksInput) {
   /** The old credential goes only when the new one is in its place. */
   async function useCredential(service: Service, text: string): Promise<string> {
     const name = await credentials.add(text);
-    try {
-      await connections.markSignedIn(service, name);
-    } catch (error) {
+    const before = await connections.markSignedIn(service, name).catch(async (error) => {
       await credentials.drop(name);
       throw error;
-    }
-    if (service.tokenName) await credentials.drop(service.tokenName);
+    });
+    if (before !== null) await credentials.drop(before);
     return name;
   }
 

@@ -20,6 +20,8 @@ interface McpConnectionsInput {
   putToken(name: string, token: string): Promise<unknown>;
   /** Never fails. */
   dropToken(name: string): Promise<unknown>;
+  /** After a server was saved or removed. */
+  onServersChanged(): void;
 }
 
 interface McpAuthOutcome {
@@ -35,7 +37,7 @@ const UNKNOWN_SERVER = "Unknown MCP server";
 
 /** What the user does with connections to outside servers, and what checks find out about them. */
 export function createMcpConnections(input: McpConnectionsInput) {
-  const { store, knownProjectIds, putToken, dropToken } = input;
+  const { store, knownProjectIds, putToken, dropToken, onServersChanged } = input;
 
   /** Changes one connection, which must be there. */
   async function change(
@@ -82,6 +84,7 @@ export function createMcpConnections(input: McpConnectionsInput) {
           ...(moved && { authState: "unknown", lastError: "", toolCatalog: [] }),
         });
       });
+      onServersChanged();
       if (abandoned !== null) await dropToken(abandoned);
     },
 
@@ -136,19 +139,27 @@ export function createMcpConnections(input: McpConnectionsInput) {
         if (record.tokenName) await dropToken(record.tokenName);
         return connections.filter((each) => each !== record);
       });
+      onServersChanged();
     },
 
     setPolicy: (id: string, policyOverrides: McpConnectionPolicy) =>
       change(id, (record) => ({ ...record, policyOverrides })),
 
-    /** A sign-in can take minutes. By its end the connection may lead elsewhere, and gets nothing. */
-    markSignedIn: (signedIn: McpConnectionRecord, tokenName: string) =>
-      change(signedIn.id, (record) => {
+    /**
+     * A sign-in can take minutes. By its end the connection may lead elsewhere, and gets nothing.
+     * Answers the credential that it had until then.
+     */
+    async markSignedIn(signedIn: McpConnectionRecord, tokenName: string): Promise<string | null> {
+      let before: string | null = null;
+      await change(signedIn.id, (record) => {
         if (!record.serviceId || signInKey(record) !== signInKey(signedIn)) {
           throw new Error(UNKNOWN_SERVER);
         }
+        before = record.tokenName;
         return { ...record, tokenName, authState: "healthy", lastError: "", enabled: true };
-      }),
+      });
+      return before;
+    },
 
     /** What a check has found, unless the connection leads elsewhere by now. */
     recordCheck: (

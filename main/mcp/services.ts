@@ -46,8 +46,10 @@ export function createMcpServices(
   const credentials = createMcpCredentials(keyring);
   const refresh = createCredentialRefresh(credentials, request);
   const mcpTools = createToolCatalog(store);
+  const stdioStarts = createStdioStarts(userDataRoot, store.load);
   const mcpConnections = createMcpConnections({
     ...{ store, knownProjectIds, dropToken: credentials.drop },
+    onServersChanged: () => void stdioStarts.endUnwanted(),
     putToken: (name, value) =>
       keyring().put({ name, scope: "global", description: "MCP bearer token", value }),
   });
@@ -100,7 +102,6 @@ export function createMcpServices(
     sendUpload: createUploadTransport(),
   });
 
-  const stdioStarts = createStdioStarts(userDataRoot);
   const captureFolder = isPackaged ? undefined : process.env.VANTOR_MCP_CAPTURE_DIR?.trim();
   Object.assign(agentHostParts, {
     prepareMcp: createTurnSessions({

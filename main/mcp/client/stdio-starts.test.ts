@@ -4,10 +4,12 @@ import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import { createStdioStarts } from "./stdio-starts";
 
+const command = ["/bin/sh", "-c", "sleep 0.5; echo mcp-ready; touch up; exec sleep 60"];
+const saved = { id: "1", command, enabled: true };
+
 test("a server that always needs long misses the first turn only", async () => {
   const userData = temporaryFolder();
-  const { open } = createStdioStarts(userData, 100);
-  const command = ["/bin/sh", "-c", "sleep 0.5; echo mcp-ready; touch up; exec sleep 60"];
+  const { open } = createStdioStarts(userData, async () => [saved], 100);
   const known = new Set<string>();
   /** The user reads for a while before the next message. */
   async function oneMoreIsUp() {
@@ -27,4 +29,24 @@ test("a server that always needs long misses the first turn only", async () => {
   // Another command takes the place of the one that waits, which ends.
   await open("1", ["/bin/true"]);
   await expect.poll(() => readdirSync(join(userData, "mcp-servers"))).toEqual([]);
+});
+
+test.each([
+  ["removed", []],
+  ["switched off", [{ ...saved, enabled: false }]],
+  ["changed", [{ ...saved, command: ["/bin/true"] }]],
+])("no server waits for a turn once its connection was %s", async (_case, changed) => {
+  const userData = temporaryFolder();
+  const store = { connections: [saved] };
+  const starts = createStdioStarts(userData, async () => store.connections, 100);
+  const running = () => readdirSync(join(userData, "mcp-servers"));
+  expect(await starts.open("1", command)).toBe("starting");
+  expect(running()).toHaveLength(1);
+  store.connections = changed;
+  await starts.endUnwanted();
+  await expect.poll(running).toEqual([]);
+
+  // Nor when it was changed while a turn waited for it.
+  expect(await starts.open("1", command)).toBe("starting");
+  await expect.poll(running).toEqual([]);
 });

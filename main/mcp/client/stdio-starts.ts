@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { makePrivateFolder } from "../../../base/atomic-file";
+import type { McpConnectionRecord } from "../connection-record";
 import type { McpAttachedServer } from "./attached-server";
 import { TURN_STEP_MS } from "./rpc";
 import { type StdioTransport, startStdioServer } from "./stdio-transport";
@@ -19,13 +20,19 @@ interface Start {
   giveUp: NodeJS.Timeout | undefined;
 }
 
+type StartedConnection = Pick<McpConnectionRecord, "id" | "command" | "enabled">;
+
 export type StdioStarts = ReturnType<typeof createStdioStarts>;
 
 /**
  * Starts the servers that run on this machine. A turn waits for them only a moment; one that isn't
  * ready by then goes on starting, and the next turn takes it over.
  */
-export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
+export function createStdioStarts(
+  userDataRoot: string,
+  loadConnections: () => Promise<readonly StartedConnection[]>,
+  waitMs = TURN_STEP_MS,
+) {
   const folder = join(userDataRoot, "mcp-servers");
   const underWay = new Map<string, Start>();
   let prepared: Promise<void> | undefined;
@@ -82,11 +89,27 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
       begun.giveUp = setTimeout(forget, KEPT_MS).unref();
     });
     void begun.server.ended.then(forget);
+    void endUnwanted();
+  }
+
+  /** Ends those whose connection was removed, switched off or given another command. */
+  async function endUnwanted(): Promise<void> {
+    try {
+      const connections = await loadConnections();
+      for (const [id, { command, server }] of underWay) {
+        if (isWanted(connections, id, command)) continue;
+        underWay.delete(id);
+        server.stop();
+      }
+    } catch (error) {
+      console.warn("Which MCP servers may go on could not be read:", error);
+    }
   }
 
   /** One that always needs long would miss every second turn. */
   async function startAhead(id: string, command: readonly string[]) {
     try {
+      if (!isWanted(await loadConnections(), id, JSON.stringify(command))) return;
       leaveToNextTurn(id, await start(command));
     } catch (error) {
       console.warn("An MCP server could not be started:", error);
@@ -127,7 +150,13 @@ export function createStdioStarts(userDataRoot: string, waitMs = TURN_STEP_MS) {
     for (const { server } of underWay.values()) server.stop();
   }
 
-  return { open, stop };
+  return { open, endUnwanted, stop };
+}
+
+function isWanted(connections: readonly StartedConnection[], id: string, command: string): boolean {
+  return connections.some(
+    (each) => each.id === id && each.enabled && JSON.stringify(each.command) === command,
+  );
 }
 
 /** A server that can't list its tools has none. */
