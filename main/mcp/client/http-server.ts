@@ -12,6 +12,7 @@ import {
 } from "./rpc";
 import { callMcpTool } from "./tool-call";
 import { readToolList } from "./tool-list";
+import { createUsedTokens } from "./used-tokens";
 
 export type HandshakePhase = "initialize" | "notifications/initialized" | "tools/list";
 
@@ -49,12 +50,13 @@ export async function openHttpServer(input: HttpServerInput): Promise<McpAttache
     phase = "notifications/initialized";
     await session.notify(phase, undefined, { timeoutMs });
     phase = "tools/list";
-    const tools = readToolList(await session.request(phase, {}, { timeoutMs }));
+    const listed = await session.request(phase, {}, { timeoutMs });
+    const tools = readToolList(session.usedTokens.redactDefinitions(listed));
     return {
       ...tools,
       call: (name, args, signal) =>
         callMcpTool(session, name, args, {
-          secrets: session.usedTokens,
+          redact: session.usedTokens.redact,
           ...(signal && { signal }),
         }),
       stop: () => undefined,
@@ -66,8 +68,7 @@ export async function openHttpServer(input: HttpServerInput): Promise<McpAttache
 
 function createHttpSession({ url, web, readToken }: HttpServerInput) {
   let lastId = 0;
-  /** A call may still run when its token has been renewed. */
-  const usedTokens = new Set<string>();
+  const usedTokens = createUsedTokens();
   let sessionId: string | undefined;
   /** Missing until the server has named its own. */
   let version: string | undefined;

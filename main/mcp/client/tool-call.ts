@@ -13,14 +13,14 @@ import type { McpTransport } from "./rpc";
 const CALL_MS = 15_000;
 
 /**
- * Runs one tool. Failures are answers: a call never throws. `secrets` are the credentials that the
- * server has been given, which it may write into what it answers.
+ * Runs one tool. Failures are answers: a call never throws. `redact` takes out the credentials that
+ * the server has been given.
  */
 export async function callMcpTool(
   transport: McpTransport,
   name: string,
   args: Record<string, unknown>,
-  { signal, secrets = [] }: { signal?: AbortSignal; secrets?: Iterable<string> },
+  { signal, redact = (text) => text }: { signal?: AbortSignal; redact?(text: string): string },
 ): Promise<McpCallResult> {
   const failed = (text: string) => ({ ok: false, text });
   if (signal?.aborted) return failed("Cancelled");
@@ -30,7 +30,7 @@ export async function callMcpTool(
     const answer = isPlainObject(result) ? readToolText(result) : undefined;
     if (!answer) return failed(MCP_UNAVAILABLE);
     // Cut first, half of the secret could stay.
-    const text = withoutSecrets(answer.text, secrets);
+    const text = redact(answer.text);
     const isTooLarge = Buffer.byteLength(text) > MCP_RESULT_MAX_BYTES;
     if (isTooLarge && answer.hasResource) return failed(MCP_RESOURCE_TOO_LARGE);
     const bounded = boundMcpResultText(text);
@@ -43,8 +43,4 @@ export async function callMcpTool(
     const isUnauthorized = protocolErrorCategory === "authentication_required";
     return failed(isUnauthorized ? "Authentication required" : MCP_UNAVAILABLE);
   }
-}
-
-function withoutSecrets(text: string, secrets: Iterable<string>): string {
-  return [...secrets].reduce((rest, secret) => rest.replaceAll(secret, "[redacted]"), text);
 }
