@@ -57,3 +57,8 @@ test("reads an authorization server that lets clients register, and no address i
   const clear = { ...whole, token_endpoint: "http://auth.test/t" };
   await expect(read({ [first]: clear })).rejects.toThrow("Rejected token endpoint");
 });
+
+test("is not held up by an address of nothing but slashes", async () => {
+  const issuer = `${auth}${"/".repeat(300_000)}x`;
+  await expect(readAuthorizationServer(issuer, webOf({}))).rejects.toThrow("Could not discover");
+});

@@ -66,7 +66,8 @@ function wellKnownPlaces(endpoint: string): string[] {
 
 function placeOf(url: string) {
   const { origin, pathname } = new URL(url);
-  return { origin, path: pathname.replace(/\/+$/, "") };
+  // Only whole runs are tried: with each slash of a long one it would take for ever.
+  return { origin, path: pathname.replace(/(?<!\/)\/+$/, "") };
 }
 
 export async function readAuthorizationServer(
