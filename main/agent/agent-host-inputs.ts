@@ -147,6 +147,8 @@ export interface AgentHostInputs {
       providerId: string;
       mode: AgentMode;
       identity: AcpMcpIdentity;
+      /** Aborted as soon as the turn is over. */
+      signal: AbortSignal;
       /** The proxy has really run this tool. */
       onDispatch(toolName: string): void;
       /** What the turn waits for, in one line for the user. */

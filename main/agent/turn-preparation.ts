@@ -84,7 +84,7 @@ export async function prepareTurn(
     input.prepareMcp && input.createMcpReleaseLedger?.({ onTrip: warnOfUnusedRelease });
   const mcp = await refusedWith("MCP attachment failed", async () =>
     input.prepareMcp?.(project?.id ?? null, {
-      ...{ conversationId, turnId, providerId, mode, identity },
+      ...{ conversationId, turnId, providerId, mode, identity, signal: turn.signal },
       onDispatch: (toolName) => releases?.confirm(toolName),
       onPhase: (phase) => events.reportActivity(turn, { op: "phase", phase }),
     }),

@@ -21,6 +21,8 @@ export interface McpTurn {
   providerId: string;
   mode: AgentMode;
   identity: AcpMcpIdentity;
+  /** Aborted as soon as the turn is over. */
+  signal: AbortSignal;
   onDispatch(toolName: string): void;
   /** What the turn waits for, in one line for the user. */
   onPhase(phase: string): void;
@@ -79,10 +81,12 @@ export function createTurnSessions(input: TurnSessionsInput) {
       onWaiting: (names) =>
         turn.onPhase(names.length > 0 ? `Waiting for MCP servers: ${names.join(", ")}` : "Working"),
     });
-    for (const notice of slowNotices(attachments)) {
-      input.onNotice(turn.conversationId, notice);
-    }
     try {
+      // Nobody wants to hear of a turn that was cancelled meanwhile.
+      turn.signal.throwIfAborted();
+      for (const notice of slowNotices(attachments)) {
+        input.onNotice(turn.conversationId, notice);
+      }
       return await offerTools({ ...turn, projectId, vaultUnlocked }, attachments, context);
     } catch (error) {
       attachments.stop();

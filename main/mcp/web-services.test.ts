@@ -267,3 +267,25 @@ test("no token is kept for a connection that is deleted while it is renewed", as
   await check;
   expect(await services.requireKeyring().list()).toEqual([]);
 });
+
+test("two windows that sign in at once leave no credential behind", async () => {
+  const { id } = await ask("vantor:mcp:catalog-save", chosen);
+  const pasted = ["first", "second", "third"];
+  for (const token of pasted) service.state.tokens.add(token);
+  await Promise.all(pasted.map((token) => ask("vantor:mcp:validate", { id, token })));
+  const [{ tokenName } = { tokenName: "" }] = await ask("vantor:mcp:list");
+  expect(await services.requireKeyring().list()).toMatchObject([{ name: tokenName }]);
+});
+
+test("a cancelled turn tells nothing of a service that did not answer", async () => {
+  await signIn();
+  service.state.reply = () => new Promise(() => undefined);
+  stage.events.length = 0;
+  const host = services.requireAgentHost();
+  const sent = host.send({ mode: "ask", text: "Hello" });
+  const told = () => JSON.stringify(stage.events);
+  await vi.waitUntil(() => told().includes("Waiting for MCP servers"), { timeout: 20_000 });
+  host.cancel();
+  await sent;
+  expect(told()).not.toContain("did not answer in time");
+});
