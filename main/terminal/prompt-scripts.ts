@@ -18,6 +18,9 @@ export interface PromptScripts {
 
 const COMMENT = "# Sources the user's own start-up file and never writes it.";
 
+/** Empty when it isn't set, also after the `set -u` of somebody's start-up file. */
+const ifSet = (variable: string) => `\${${variable}-}`;
+
 /**
  * Somebody else's prompt command may come in between, end with a ";" and need the last status too:
  * so that is kept first and handed on, and each command has a line of its own.
@@ -30,7 +33,7 @@ ${name}() {
   PS1='\[\e[36m\]\u\[\e[90m\]@\[\e[36m\]\h \[\e[33m\]\w \[\e[0m\]'"$__vantor_mark"'\$\[\e[0m\] '
 }
 PROMPT_COMMAND="__vantor_keep_status
-$PROMPT_COMMAND
+${ifSet("PROMPT_COMMAND")}
 ${name}"
 `;
 
@@ -39,15 +42,15 @@ if [ -r "$HOME/.bashrc" ]; then . "$HOME/.bashrc"; fi
 ${bashPrompt("__vantor_prompt")}`;
 
 const SH = String.raw`${COMMENT}
-if [ -n "$VANTOR_ORIGINAL_ENV" ] && [ -r "$VANTOR_ORIGINAL_ENV" ]; then . "$VANTOR_ORIGINAL_ENV"; fi
-if [ -n "$BASH_VERSION" ]; then
+if [ -n "${ifSet("VANTOR_ORIGINAL_ENV")}" ] && [ -r "$VANTOR_ORIGINAL_ENV" ]; then . "$VANTOR_ORIGINAL_ENV"; fi
+if [ -n "${ifSet("BASH_VERSION")}" ]; then
 ${bashPrompt("__vantor_sh_prompt")}else
 __vantor_cyan=$(printf '\033[36m')
 __vantor_dim=$(printf '\033[90m')
 __vantor_yellow=$(printf '\033[33m')
 __vantor_green=$(printf '\033[32m')
 __vantor_reset=$(printf '\033[0m')
-__vantor_user=$USER
+__vantor_user=${ifSet("USER")}
 [ -n "$__vantor_user" ] || __vantor_user=$(id -un)
 __vantor_host=$(hostname -s 2>/dev/null || hostname)
 PS1="$__vantor_cyan$__vantor_user$__vantor_dim@$__vantor_cyan$__vantor_host $__vantor_yellow\$PWD $__vantor_green\$$__vantor_reset "
@@ -60,6 +63,7 @@ const ZSH = String.raw`${COMMENT}
 [[ $HISTFILE == "$ZDOTDIR"/* ]] && HISTFILE=$HOME/.zsh_history
 ZDOTDIR=$HOME
 [[ -r $HOME/.zshenv ]] && . "$HOME/.zshenv"
+[[ -v ZDOTDIR ]] || ZDOTDIR=$HOME
 [[ -o login && -r $ZDOTDIR/.zprofile ]] && . "$ZDOTDIR/.zprofile"
 [[ -r $ZDOTDIR/.zshrc ]] && . "$ZDOTDIR/.zshrc"
 [[ $ZDOTDIR == "$HOME" ]] && unset ZDOTDIR

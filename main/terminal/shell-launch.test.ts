@@ -106,10 +106,10 @@ test("a folder that others can write to gets no scripts", async () => {
 /** Each of the user's files leaves a trace; bash's is one of those that broke prompts before. */
 const userFiles = {
   ".bashrc": `PROMPT_COMMAND='last=$?;'; hello=bashrc`,
-  ".zshenv": "hello=zshenv",
+  ".zshenv": "hello=zshenv; last=; unset ZDOTDIR; set -u",
   ".zprofile": "hello=$hello+zprofile",
   ".zshrc": "hello=$hello+zshrc",
-  ".env": "hello=env",
+  ".env": "hello=env; last=; set -u",
 };
 for (const [name, text] of Object.entries(userFiles)) writeFileSync(join(home, name), text);
 const folder = join(home, "scripts");
@@ -121,6 +121,13 @@ const isInstalled = (shell: string) => {
     return false;
   }
 };
+
+test("bash gets its prompt also when nothing that isn't set may be used", async () => {
+  const made = await writePromptScripts(folder);
+  const script = `. ${made?.bash}; echo "$PROMPT_COMMAND"`;
+  const env = { PATH: process.env.PATH, HOME: folder };
+  expect(execFileSync("bash", ["-uc", script], { env, encoding: "utf8" })).toMatch(/_prompt\n$/);
+});
 
 test.each([
   ["bash", "bashrc", { last: "1" }],
