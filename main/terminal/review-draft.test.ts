@@ -58,7 +58,10 @@ const output = (raw: string) =>
 test("output is cleaned, and secrets are left out line by line", () => {
   const raw = "\x1b[1mone\x1b[0m\r\n\r\n \r\n\r\ntwo\rthree\x07\n\n\n";
   expect(output(raw)).toBe("one\n\ntwo\nthree");
-  const secrets = ["PASSWORD=hunter2", "Authorization: Basic abc", "x bearer abc", "api-key: 1"];
+  const secrets = [
+    ...["PASSWORD=hunter2", "Authorization: Basic abc", "x bearer abc", "api-key: 1"],
+    ...["AWS_SECRET_ACCESS_KEY=abc", "export PGPASSWORD='hunter2'", '{ "apiKey": "abc" }'],
+  ];
   expect(output(["a", ...secrets, "b"].join("\n"))).toBe(
     ["a", ...secrets.map(() => "[redacted]"), "b"].join("\n"),
   );

@@ -7,9 +7,13 @@ const SEQUENCES = /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\].*?(?:\x07|\x1b\\)/gs;
 const UNPRINTABLE = /[^\t\n\x20-\x7e\u{a0}-\u{10ffff}]/gu;
 
 const SECRET_ASSIGNMENT =
-  /\b(?:(?:api|access)[_-]?key|client[_-]?secret|private[_-]?key|password|passwd|secret|token)\s*[=:]\s*\S/i;
+  /\b(?:(?:api|access)[_-]?key|client[_-]?secret|private[_-]?key|password|passwd|secret|token)["']?\s*[=:]\s*\S/i;
+/** As `env` and start-up files have them, within longer names. */
+const SECRET_VARIABLE =
+  /(?:PASSWORD|PASSWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|SECRET)_?KEY)=["']?[^\s"']/;
 const AUTHORIZATION_VALUE = /\bauthorization\s*:\s*\S/i;
 const BEARER_VALUE = /\bbearer\s+\S/i;
+const SECRET_SIGNS = [SECRET_ASSIGNMENT, SECRET_VARIABLE, AUTHORIZATION_VALUE, BEARER_VALUE];
 /** The lines between the two are as secret as the key, and some too short to look like it. */
 const KEY_EDGE = /-----(BEGIN|END) [A-Z ]*PRIVATE KEY-----/;
 const KEY_LINE = /^(?:[\w+/=]*|[\w-]+: .*)$/;
@@ -75,8 +79,7 @@ function linesOfKeys(lines: readonly string[], start: "BEGIN" | "END"): boolean[
 
 function sensitiveTerminalLine(line: string): boolean {
   return (
-    [SECRET_ASSIGNMENT, AUTHORIZATION_VALUE, BEARER_VALUE].some((sign) => sign.test(line)) ||
-    classifyMaterial("", line).contentSensitive
+    SECRET_SIGNS.some((sign) => sign.test(line)) || classifyMaterial("", line).contentSensitive
   );
 }
 

@@ -125,8 +125,11 @@ const isInstalled = (shell: string) => {
 test("bash gets its prompt also when nothing that isn't set may be used", async () => {
   const made = await writePromptScripts(folder);
   const script = `. ${made?.bash}; echo "$PROMPT_COMMAND"`;
-  const env = { PATH: process.env.PATH, HOME: folder };
-  expect(execFileSync("bash", ["-uc", script], { env, encoding: "utf8" })).toMatch(/_prompt\n$/);
+  const said = execFileSync("bash", ["-uc", script], {
+    ...{ env: { PATH: process.env.PATH, HOME: folder }, encoding: "utf8" },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  expect(said).toMatch(/_prompt\n$/);
 });
 
 test.each([

@@ -87,13 +87,19 @@ export function newestOutput(id: string, lines: string[], limit: OutputLimit) {
     if (!event) continue;
     const bytes = Buffer.byteLength(line);
     isFull ||= room.events === 0 || bytes > room.bytes;
-    if (isFull && event.type === "output") return { text: joined(outputs), truncated: true };
+    if (isFull && event.type === "output") {
+      return { text: wholeLines(joined(outputs), event.content), truncated: true };
+    }
     if (isFull) continue;
     room = { events: room.events - 1, bytes: room.bytes - bytes };
     outputs.push(event.content ?? "");
   }
   return { text: joined(outputs), truncated: false };
 }
+
+/** The end of a line may be the end of a password, which nobody would recognise. */
+const wholeLines = (text: string, before = "") =>
+  before.endsWith("\n") ? text : text.slice(text.indexOf("\n") + 1);
 
 const joined = (newestFirst: string[]) => newestFirst.reverse().join("");
 

@@ -72,6 +72,18 @@ test("a long transcript keeps whole lines of its newer half", () => {
   expect(truncated).toBe(true);
 });
 
+test("where older output is left out, no half of a line is shown", () => {
+  const { start, id, session } = storage();
+  const transcripts = start();
+  transcripts.openSession(session);
+  for (const output of ["password=hun", "ter2\none\n", "two\n"])
+    transcripts.appendOutput(id, output);
+  const newest = (events: number) => transcripts.output(id, { ...LIMIT, events }).text;
+  expect([newest(1), newest(2), newest(3)]).toEqual([
+    ...["two\n", "one\ntwo\n", "password=hunter2\none\ntwo\n"],
+  ]);
+});
+
 test("output is cut between characters, and is given back as it was", () => {
   const { start, id, file, session } = storage();
   const transcripts = start();
