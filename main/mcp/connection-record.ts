@@ -88,6 +88,13 @@ export interface McpConnectionRecord {
   policyOverrides: McpConnectionPolicy;
 }
 
+type Destination = Pick<McpConnectionRecord, "command" | "url">;
+
+/** A user may lead a connection elsewhere at any time, also while a turn uses it. */
+export function isSameServer(one: Destination, other: Destination): boolean {
+  return one.url === other.url && JSON.stringify(one.command) === JSON.stringify(other.command);
+}
+
 export const MCP_TOOL_CATALOG_LIMIT = 500;
 
 export const DEFAULT_CONNECTION_POLICY: McpConnectionPolicy = {

@@ -106,3 +106,15 @@ test("a lock of the keyring ends the session for good", async () => {
   const next = await startTurnWith(alias);
   expect((await (await connect(next)).listTools()).tools).toHaveLength(2);
 });
+
+test("what a turn has opened is of no use once the connection is another program", async () => {
+  const { id, agentVisibleName: alias } = await saveServer("Notes", stdioServer());
+  const turn = await startTurnWith(alias);
+  const client = await connect(turn);
+  await ask("vantor:mcp:tool-override", { id, toolName: "echo", action: "mcp.read" });
+  const narrower = [...stdioServer(), "--read-only"];
+  await ask("vantor:mcp:save", {
+    ...{ id, name: "Notes", transport: "stdio", enabled: true, projectId, command: narrower },
+  });
+  expect(await callTool(client, alias, "echo", { message: "?" })).toBe("MCP tool was not run.");
+});

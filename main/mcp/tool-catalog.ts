@@ -1,5 +1,6 @@
 import {
   DEFAULT_CONNECTION_POLICY,
+  isSameServer,
   MCP_TOOL_CATALOG_LIMIT,
   type McpConnectionRecord,
   type McpToolCatalogEntry,
@@ -21,7 +22,7 @@ export interface DiscoveredTool extends FreshTool {
 /** The tools that a connection has just listed. */
 export interface Discovery {
   /** As it was when it was asked. */
-  connection: Pick<McpConnectionRecord, "id" | "url">;
+  connection: Pick<McpConnectionRecord, "id" | "command" | "url">;
   tools: readonly DiscoveredTool[];
 }
 
@@ -54,7 +55,7 @@ export function createToolCatalog(store: ConnectionStore) {
       store.update((connections) =>
         connections.map((record) => {
           const found = discoveries.find(
-            ({ connection: { id, url } }) => id === record.id && url === record.url,
+            ({ connection }) => connection.id === record.id && isSameServer(connection, record),
           );
           return found ? withDiscovery(record, found.tools) : record;
         }),

@@ -5,7 +5,7 @@ import { approvalArguments, approvalPreview } from "../security/approval-text";
 import { classifyMaterial } from "../security/protected-material";
 import type { SecuritySettings } from "../security/security-settings";
 import type { McpAttachments } from "./attachments";
-import type { McpConnectionRecord } from "./connection-record";
+import { isSameServer, type McpConnectionRecord } from "./connection-record";
 import type { DispatchInput } from "./proxy/call-dispatch";
 import type { LiveChecks } from "./proxy/call-gate";
 import { isEligible } from "./readiness";
@@ -42,7 +42,7 @@ export function createTurnCalls(input: TurnCallsInput) {
     attachments: McpAttachments,
   ): Omit<DispatchInput, "attachments" | "connections" | "autoRead"> {
     const { conversationId, projectId, providerId, mode, vaultUnlocked, onDispatch } = turn;
-    const live = createLiveChecks(input, turn);
+    const live = createLiveChecks(input, turn, attachments);
     /** What every card of the turn says. */
     const card = { jobId: `${conversationId}#${turn.turnId}`, conversationId };
 
@@ -107,13 +107,19 @@ export function createTurnCalls(input: TurnCallsInput) {
   };
 }
 
-function createLiveChecks(input: TurnCallsInput, { projectId }: Turn): LiveChecks {
+function createLiveChecks(
+  input: TurnCallsInput,
+  { projectId }: Turn,
+  { connections }: McpAttachments,
+): LiveChecks {
   const { loadConnections, loadProjects, credentialAvailable, security } = input;
   return {
     autoRead: input.autoRead,
     decision: security.decision,
     connection: async (id) => (await loadConnections()).find((each) => each.id === id),
     async isAuthorized(record) {
+      const opened = connections.find(({ id }) => id === record.id);
+      if (!opened || !isSameServer(opened, record)) return false;
       const knownProjectIds = (await loadProjects()).map(({ id }) => id);
       return isEligible(record, {
         ...{ activeProjectId: projectId, knownProjectIds, credentialAvailable },
