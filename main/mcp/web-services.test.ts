@@ -185,8 +185,10 @@ test("tells a service that nobody waits for its answer any more", async () => {
 
 test("takes a pasted token that the service knows, and no other", async () => {
   const { id } = await ask("vantor:mcp:catalog-save", chosen);
-  const refused = ask("vantor:mcp:validate", { id, token: "wrong" });
-  await expect(refused).rejects.toThrow("Authentication required");
+  for (const token of ["wrong", "past\u200bed"]) {
+    const refused = ask("vantor:mcp:validate", { id, token });
+    await expect(refused).rejects.toThrow("Authentication required");
+  }
   expect(await ask("vantor:mcp:list")).toMatchObject([{ authState: "unknown", tokenName: null }]);
   service.state.tokens.add("pasted");
   expect(await ask("vantor:mcp:validate", { id, token: "pasted" })).toMatchObject([

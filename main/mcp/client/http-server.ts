@@ -79,7 +79,7 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
   ): Promise<string> {
     if (!isMcpUrl(url)) throw new McpRequestError({});
     const token = readToken?.();
-    if (readToken && !token) {
+    if (readToken && !isSendable(token)) {
       throw new McpRequestError({ protocolErrorCategory: "authentication_required" });
     }
     if (token) usedTokens.add(token);
@@ -154,6 +154,11 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
 }
 
 const CANCEL_MS = 3000;
+
+/** With a token that was copied there may come marks that can't be seen, nor stand in a header. */
+function isSendable(token: string | undefined): boolean {
+  return token !== undefined && /^[\x20-\x7e\x80-\xff]+$/.test(token);
+}
 
 function isSessionId(value: unknown): value is string {
   return isString(value) && /^[^\r\n\0]{1,1024}$/.test(value);
