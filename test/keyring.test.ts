@@ -57,7 +57,7 @@ test("secrets come in from the user's files, and stand nowhere but in the vault"
     Buffer.from(secret),
     Buffer.from(secret, "utf16le"),
   ]);
-  const processes = execFileSync("ps", ["axeww"]);
+  const processes = execFileSync("ps", ["axeww"], { maxBuffer: Number.POSITIVE_INFINITY });
   const shown = Buffer.from(await page.content());
   await app.stop();
   const stored = readdirSync(home, { recursive: true, withFileTypes: true })
