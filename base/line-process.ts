@@ -12,6 +12,10 @@ export interface LineProcessOptions {
   /** In UTF-16 units. A longer line is dropped whole. */
   maxLineLength?: number;
   onTooLongLine?(): void;
+  /** Told how much has come, in UTF-16 units, before the lines in it: a line may never end. */
+  onOutput?(length: number): void;
+  /** Nobody reads the program's standard error, and none of it is kept. */
+  ignoresErrors?: boolean;
   /** What asks it to end; SIGTERM when left out. */
   endSignal?: NodeJS.Signals;
 }
@@ -39,7 +43,8 @@ export function startLineProcess(
   options: LineProcessOptions,
 ): LineProcess {
   const { cwd, env, onLine, maxLineLength = DEFAULT_MAX_LINE_LENGTH, onTooLongLine } = options;
-  const child = spawnInGroup(file, args, { cwd, env, stdio: "pipe" });
+  const errors = options.ignoresErrors ? "ignore" : "pipe";
+  const child = spawnInGroup(file, args, { cwd, env, stdio: ["pipe", "pipe", errors] });
   const lines = createLineSplitter({
     maxLength: maxLineLength,
     onLine,
@@ -47,7 +52,10 @@ export function startLineProcess(
   });
   let errorText = "";
 
-  child.stdout?.setEncoding("utf8").on("data", lines.write);
+  child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+    options.onOutput?.(text.length);
+    lines.write(text);
+  });
   // Unread, a full pipe would hold the program up.
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     errorText = (errorText + text).slice(-ERROR_TEXT_LENGTH);

@@ -27,6 +27,7 @@ test.each([
   ["one that ends at once", ["/bin/true"], "dead"],
   ["one that never answers", ["/bin/sleep", "60"], "dead", 500],
   ["one that never stops talking", ["/usr/bin/yes", '{"id"'], "dead"],
+  ["one that never ends its line", ["/bin/sh", "-c", "tr '\\0' x </dev/zero"], "dead"],
   ["one that speaks no JSON", ["/bin/sh", "-c", "echo mcp-ready; sleep 60"], "legacy"],
 ])("%s", async (_case, command, mode, startMs?: number) => {
   const server = await start(command, startMs);

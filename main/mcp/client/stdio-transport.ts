@@ -49,18 +49,26 @@ export function startStdioServer(
     cwd: folder,
     env: scrubbedEnvironment(),
     maxLineLength: MAX_REPLY_BYTES,
+    ignoresErrors: true,
+    onOutput: endure,
     onLine(line) {
       if (noise > MAX_NOISE) return;
       if (line.includes("mcp-ready")) sayLegacy("legacy");
       const message = parseMessage(line);
       const reply = message && readReply(message);
       const request = typeof message?.id === "number" ? waiting.get(message.id) : undefined;
-      if (reply && request) request.answer(reply);
-      else endure(line);
+      if (reply && request) {
+        noise -= line.length;
+        request.answer(reply);
+      } else {
+        endure(LINE_COST);
+      }
     },
     // Whose answer it was can't be told, unless only one is missing.
     onTooLongLine() {
-      if (waiting.size === 1) failAll(failedRequest({ failure: "too-large" }));
+      if (waiting.size !== 1) return;
+      noise = 0;
+      failAll(failedRequest({ failure: "too-large" }));
     },
   });
   const ended = child.ended.then(() => {
@@ -69,8 +77,9 @@ export function startStdioServer(
   });
 
   /** Servers may talk to themselves, but not without end. */
-  function endure(line: string) {
-    noise += line.length + LINE_COST;
+  function endure(length: number) {
+    if (noise > MAX_NOISE) return;
+    noise += length;
     if (noise > MAX_NOISE) child.stop();
   }
 
