@@ -40,6 +40,8 @@ test.each([
   [[`--x=${apiToken}`], "argument 1 (x value"],
   [[apiToken], "argument 1"],
   [["https://mcp.test/?token=abc"], 'argument 1 (URL query parameter "token"'],
+  [["--db=postgres://me:pass@db.test/a"], "argument 1 (URL user information"],
+  [["--db=postgres://me@db.test/a"], "nothing"],
   [["Authorization: Basic"], "argument 1"],
 ])("finds in the arguments %j: %s", (args, place) => {
   const found = placeIn(() => requireNoCommandCredential([apiToken, ...args]));

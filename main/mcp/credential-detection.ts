@@ -112,7 +112,8 @@ function findInArgument(argument: string, next = ""): string | undefined {
   if (OPTION.test(argument) && isSensitiveName(argument) && isSecretNext) {
     return ` (${argument.replace(/^-+/, "")})`;
   }
-  const inUrl = /^[A-Za-z][A-Za-z0-9+.-]*:\/\//.test(argument) && findUrlCredential(argument);
+  const address = [argument, value].find((text) => /^[A-Za-z][A-Za-z0-9+.-]*:\/\//.test(text));
+  const inUrl = address && findUrlCredential(address);
   if (inUrl) return ` (URL ${inUrl})`;
   return looksLikeCredential(argument) ? "" : undefined;
 }
