@@ -185,8 +185,13 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       opening(async () => {
         const sessions = await vantor.terminal.sessions();
         const running = sessions.filter((session) => session.state !== "closed");
-        for (const session of running) attach(session, await createView(), false);
-        select(running[0]?.id ?? null);
+        for (const session of running) {
+          const view = await createView();
+          attach(session, view, false);
+          // Only one is laid out: with hundreds the others would take their time.
+          if (state.selectedId === null) select(session.id);
+          else view.element.hidden = true;
+        }
       }),
 
     async open(profileId?: string) {
