@@ -36,6 +36,8 @@ test.each<[object, boolean]>([
   [{ list: [{}, { includeLogs: true }] }, true],
   // Servers may obey what they don't declare, at any depth.
   [{ include_members: true }, true],
+  [{ include_members: "true" }, true],
+  [{ options: { include_members: 1 } }, true],
   [{ expand: "members" }, true],
   [{ expand: "state" }, false],
   [{ options: { include_secrets: true } }, true],

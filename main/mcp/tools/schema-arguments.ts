@@ -178,6 +178,7 @@ function declaredProperties(schema: unknown, depth = 1): Record<string, unknown>
 
 function looksSensitive(name: string, value: unknown): boolean {
   const enumValues = texts(Array.isArray(value) ? value : [value]);
-  const sensitive = sensitiveArgument({ name, path: name, type: typeof value, enumValues });
+  // Whatever its type is: many servers take 1 and "true" for true.
+  const sensitive = sensitiveArgument({ name, path: name, type: "boolean", enumValues });
   return sensitive !== undefined && requests(value, sensitive);
 }
