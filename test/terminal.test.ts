@@ -198,6 +198,7 @@ test("output that asks for endless work leaves the window answering", async () =
     ...Array.from("bILMSTZ", (final) => `x\x1b[2147483647${final}`),
     `a${"\u0301".repeat(200_000)}`,
     `\x1b]4;${"1;0;".repeat(200_000)}\x07`,
+    `\x1b]104;${"1;".repeat(400_000)}\x07`,
   ];
   writeFileSync(join(app.project, "endless"), endless.join(""));
   await openTerminal(app);

@@ -16,8 +16,8 @@ const SCROLLBACK_LINES = 2000;
  */
 const REPEATED_ON_LINES = ["L", "M", "S", "T"];
 const REPEATED_IN_LINE = ["b", "I", "Z"];
-/** Sets colours of the palette and asks for them; the time grows with the square of the length. */
-const PALETTE_COMMAND = 4;
+/** They set, tell and reset colours of the palette, one after the other: a long list takes minutes. */
+const PALETTE_COMMANDS = [4, 104];
 const MAX_PALETTE_LENGTH = 10_000;
 /** All of these share a place with the sign before them, and a place with thousands takes for ever. */
 const ENDLESS_SIGN = /([\p{M}\p{Cf}\u1160-\u11ff]{32})[\p{M}\p{Cf}\u1160-\u11ff]+/gu;
@@ -50,10 +50,9 @@ export function createEmulatorView(
     terminal.parser.registerCsiHandler({ final }, ([times]) => Number(times) > room());
   REPEATED_ON_LINES.forEach(ignoreAbove(() => terminal.rows));
   REPEATED_IN_LINE.forEach(ignoreAbove(() => terminal.cols));
-  terminal.parser.registerOscHandler(
-    PALETTE_COMMAND,
-    (colours) => colours.length > MAX_PALETTE_LENGTH,
-  );
+  for (const command of PALETTE_COMMANDS) {
+    terminal.parser.registerOscHandler(command, ({ length }) => length > MAX_PALETTE_LENGTH);
+  }
   terminal.open(element);
   bindMouse(terminal, element, () => preferences().mouse);
   bindPaste(terminal, element);
