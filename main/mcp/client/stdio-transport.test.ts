@@ -29,6 +29,11 @@ test.each([
   ["one that never stops talking", ["/usr/bin/yes", '{"id"'], "dead"],
   ["one that never ends its line", ["/bin/sh", "-c", "tr '\\0' x </dev/zero"], "dead"],
   ["one that speaks no JSON", ["/bin/sh", "-c", "echo mcp-ready; sleep 60"], "legacy"],
+  [
+    "one that only mentions that word in its answer",
+    ["/bin/sh", "-c", `read line; echo '{"id":1,"result":"mcp-ready"}'; sleep 60`],
+    "rpc",
+  ],
 ])("%s", async (_case, command, mode, startMs?: number) => {
   const server = await start(command, startMs);
   expect(server.mode).toBe(mode);

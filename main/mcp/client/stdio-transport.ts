@@ -53,9 +53,9 @@ export function startStdioServer(
     onOutput: endure,
     onLine(line) {
       if (noise > MAX_NOISE) return;
-      if (line.includes("mcp-ready")) sayLegacy("legacy");
       const message = parseMessage(line);
       const reply = message && readReply(message);
+      if (!reply && line.includes("mcp-ready")) sayLegacy("legacy");
       const request = typeof message?.id === "number" ? waiting.get(message.id) : undefined;
       if (reply && request) {
         noise -= line.length;

@@ -1,4 +1,4 @@
-/** Nothing else is as long by chance. */
+/** A shorter token may be an ordinary word of a definition. */
 const MIN_SURE_LENGTH = 16;
 
 /**
