@@ -13,6 +13,8 @@ import { REVIEW_NOT_INSERTED } from "./status-texts";
 /** In whole characters, each of which may count for two. */
 const PIECES = new RegExp(`.{1,${MAX_TERMINAL_WRITE / 2}}`, "gsu");
 const SIZE_SHOWN_MS = 700;
+/** More than an emulator keeps. Another window's terminals may speak as long as one opens here. */
+const MOST_EARLY_OUTPUT = 1_000_000;
 
 interface SessionParts {
   host: HTMLElement;
@@ -169,7 +171,8 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
         // Another window may have started it again.
         if (known) setState(sessionId, "ready");
         else if (state.opening > 0) {
-          early.set(sessionId, (early.get(sessionId) ?? "") + event.data);
+          const output = (early.get(sessionId) ?? "") + event.data;
+          early.set(sessionId, output.slice(-MOST_EARLY_OUTPUT));
         }
         return known?.view.write(event.data);
       }
