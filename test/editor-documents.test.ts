@@ -94,6 +94,57 @@ test("a save that is answered late keeps to its moment and its document", async 
   await expect.poll(texts).toEqual(["saved later typed a"]);
 });
 
+test("a file that is renamed while its save waits is saved under its new name", async () => {
+  // An empty one could be saved under the old name as well: as a new file.
+  for (const text of ["", "a"]) {
+    const { page, queue, files, call, openFile, texts, tabs, sent } = await openEditorStage({
+      "a.txt": text,
+    });
+    await openFile("a.txt");
+    let release = () => {};
+    queue.free = new Promise((resolve) => {
+      release = resolve;
+    });
+    await page.keyboard.type("typed ");
+    await page.keyboard.press("Control+s");
+    await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:documents:save");
+    files["b.txt"] = text;
+    delete files["a.txt"];
+    const move = { relativePathPrevious: "a.txt", relativePath: "b.txt" };
+    await call("applyFilesystemSync", {
+      changes: [{ rootId: PROJECT, kind: "rename", ...move }],
+    });
+    await expect.poll(tabs).toEqual(["b.txt, modified"]);
+    release();
+    await expect.poll(() => files["b.txt"]).toBe(`typed ${text}`);
+    await expect.poll(tabs).toEqual(["b.txt"]);
+    expect(await texts()).toEqual([`typed ${text}`]);
+  }
+});
+
+test("a tab that was saved as another file shows nothing that was read of the old one", async () => {
+  const { page, disk, files, dialog, sent, call, openFile, texts, tabs } = await openEditorStage({
+    "a.txt": "a",
+  });
+  await openFile("a.txt");
+  let release = () => {};
+  disk["a.txt"] = new Promise((resolve) => {
+    release = resolve;
+  });
+  files["a.txt"] = "from outside";
+  const change = { rootId: PROJECT, kind: "change", relativePath: "a.txt" } as const;
+  await call("applyFilesystemSync", { changes: [change] });
+  await expect.poll(() => countReads(sent)).toBe(2);
+  dialog.chosen = "b.txt";
+  await call("saveAs");
+  await expect.poll(tabs).toEqual(["b.txt"]);
+  release();
+  // The new file is read in its place.
+  await expect.poll(() => countReads(sent)).toBe(3);
+  await page.keyboard.type("typed ");
+  await expect.poll(texts).toEqual(["typed a"]);
+});
+
 test("a double click opens a file once, ready to be typed in", async () => {
   const { page, openFile, tabs } = await openEditorStage({ "a.txt": "a" });
   await Promise.all([openFile("a.txt"), openFile("a.txt")]);

@@ -59,6 +59,9 @@ export async function openEditorStage(files: Record<string, string>) {
   /** What is chosen after a right click. */
   const menu = { chosen: Promise.resolve<string | null>(null) };
 
+  /** The name that is chosen for Save As; without one its dialog is cancelled. */
+  const dialog = { chosen: "" };
+
   async function open({ relativePath }: ProjectFileRef) {
     await disk[relativePath];
     const text = files[relativePath];
@@ -70,10 +73,19 @@ export async function openEditorStage(files: Record<string, string>) {
   async function save({ relativePath, text, revision }: DocumentSaveRequest) {
     await queue.free;
     const before = files[relativePath];
-    if (before === undefined) throw new Error("File no longer exists on disk");
-    if (revisionOf(before) !== revision) throw new Error("File changed on disk");
+    if (revisionOf(before ?? "") !== revision) {
+      throw new Error(`File ${before === undefined ? "no longer exists" : "changed"} on disk`);
+    }
     files[relativePath] = text;
     return { byteLength: text.length, revision: revisionOf(text) };
+  }
+
+  function saveAs({ text }: DocumentSaveRequest) {
+    const { chosen } = dialog;
+    if (chosen === "") return { cancelled: true };
+    files[chosen] = text;
+    const file = { rootId: PROJECT, relativePath: chosen, name: chosen };
+    return { cancelled: false, ...file, byteLength: text.length, revision: revisionOf(text) };
   }
 
   const confirm = `<dialog id="vantor-confirm"><p id="vantor-confirm-message"></p>
@@ -88,6 +100,7 @@ export async function openEditorStage(files: Record<string, string>) {
       "vantor:documents:open": (request) => open(request as ProjectFileRef),
       "vantor:documents:save": (request) => save(request as DocumentSaveRequest),
       "vantor:documents:close": () => undefined,
+      "vantor:documents:saveAs": (request) => saveAs(request as DocumentSaveRequest),
       "vantor:editor:contextMenu": () => menu.chosen,
     },
   });
@@ -101,6 +114,7 @@ export async function openEditorStage(files: Record<string, string>) {
     queue,
     disk,
     menu,
+    dialog,
     call: <Name extends keyof Editor>(
       name: Name,
       ...values: Parameters<Editor[Name]>

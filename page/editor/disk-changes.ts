@@ -19,8 +19,9 @@ export function createDiskChanges(area: EditorArea) {
       const { identity, revision } = tab.session;
       const { rootId, relativePath } = identity;
       const opened = await vantor.documents.open({ rootId, relativePath });
-      // What was read before a save is older than what the tab holds.
-      if (!tab.saving && tab.session.revision === revision) return opened;
+      // What was read before a save is older than what the tab holds, or may be another file.
+      const isSaved = tab.session.revision !== revision || tab.session.identity !== identity;
+      if (!tab.saving && !isSaved) return opened;
     }
   }
 

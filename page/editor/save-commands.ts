@@ -1,4 +1,4 @@
-import { type DocumentSaveRequest, FILE_CHANGED } from "../../common/documents";
+import { type DocumentSaved, type DocumentSaveRequest, FILE_CHANGED } from "../../common/documents";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
@@ -43,7 +43,7 @@ export function createSaveCommands(area: EditorArea) {
     let isMissing = false;
     const problem = await inTurn(tab, async (sent) => {
       try {
-        const { revision } = await vantor.documents.save(saveRequest(tab, sent));
+        const { revision } = await saveWhereItIs(tab, sent);
         return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);
@@ -147,6 +147,19 @@ export function createSaveCommands(area: EditorArea) {
       }),
     hasUnsavedChanges: () => tabs.all.some(hasUnsavedText),
   };
+}
+
+/** The file may be renamed while its save waits: the text belongs under the new name. */
+async function saveWhereItIs(tab: EditorTab, sent: DocumentState): Promise<DocumentSaved> {
+  const { identity } = tab.session;
+  const hasMoved = () => tab.session.identity !== identity;
+  try {
+    const saved = await vantor.documents.save(saveRequest(tab, sent));
+    if (!hasMoved()) return saved;
+  } catch (failure) {
+    if (!hasMoved()) throw failure;
+  }
+  return saveWhereItIs(tab, sent);
 }
 
 function saveRequest({ session }: EditorTab, sent: DocumentState): DocumentSaveRequest {
