@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -88,6 +96,22 @@ test("what another program did to a file is told, and never overwritten", async 
   await expect
     .poll(() => existsSync(join(project, "a.txt")) && disk("a.txt"))
     .toBe("mine from outside");
+});
+
+test("a file that is open under its own name and through a link shows one text", async () => {
+  const { page, project, disk, write, open } = await openProject({ "a.txt": "one" });
+  symlinkSync("a.txt", join(project, "link"));
+  await open("a.txt");
+  await open("link");
+  await page.keyboard.type("typed ");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => disk("a.txt")).toBe("typed one");
+  await open("a.txt");
+  await page.waitForSelector(".cm-line >> text=typed one");
+
+  await open("link");
+  write("a.txt", "from outside");
+  await page.waitForSelector(".cm-line >> text=from outside");
 });
 
 test("a file that is renamed in the tree keeps its tab, and the next save finds it", async () => {

@@ -1,3 +1,4 @@
+import { join, sep } from "node:path";
 import {
   DOCUMENTS_CHANGE_CHANNEL,
   DOCUMENTS_CLOSE_CHANNEL,
@@ -46,9 +47,12 @@ export function registerDocumentRequests(services: Services): void {
   });
   handleInTurn(DOCUMENTS_SAVE_CHANNEL, parseStoredDocument, async (request, sender) => {
     const { pageId } = sender;
-    const saved = await documents.saveDocument(request, (path, state) =>
-      requireGrantFsWatch().noteOwnChange(path, { pageId, rootId: request.rootId }, state),
-    );
+    const { rootId, relativePath } = request;
+    const saved = await documents.saveDocument(request, (path, state) => {
+      // Behind a link lies another entry, of which the page doesn't know that it has changed.
+      const isLinked = !path.endsWith(join(sep, relativePath));
+      if (!isLinked) requireGrantFsWatch().noteOwnChange(path, { pageId, rootId }, state);
+    });
     openDocuments.saved(sender, request);
     return saved;
   });

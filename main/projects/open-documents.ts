@@ -103,6 +103,7 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
   }
 
   return {
+    all: (): ProjectFileRef[] => [...open.values()].map(({ document }) => document),
     opened,
     changed,
     closed,

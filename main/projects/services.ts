@@ -13,6 +13,7 @@ import { createFileIdentities } from "./file-identity";
 import { createFileOperations, type FileOperations } from "./file-operations";
 import { createGrantFsWatch, type GrantFsWatch } from "./folder-watch";
 import { createKnowledgeFolders, type KnowledgeFolders } from "./knowledge-folders";
+import { changesThroughLinks } from "./linked-documents";
 import { createOpenDocuments, type OpenDocuments } from "./open-documents";
 import {
   createProjectAccessBroker,
@@ -60,6 +61,7 @@ export function createProjectServices(
   const grants = createFileGrantStore();
   const documents = createDocuments({ ...projectRoots, grants });
   const identities = createFileIdentities(projectRoots, grants);
+  const openDocuments = createOpenDocuments(documentFollowers);
   const accessPrompts = createAccessPrompts(desktop);
 
   // One that is not built yet has no turns and no focus.
@@ -72,7 +74,15 @@ export function createProjectServices(
         projects: await projectRoots.loadProjects(),
         knowledge: await knowledgeFolders.loadKnowledgeSources(),
       }),
-      onChanges: (changes, granted) => announceChanges(desktop, changes, granted),
+      async onChanges(changes, granted) {
+        const linked = await changesThroughLinks(
+          changes,
+          openDocuments.all(),
+          granted.projects,
+          projectRoots.resolveProjectPath,
+        );
+        await announceChanges(desktop, [...changes, ...linked], granted);
+      },
       onRoot: (path, kind, granted) => announceRoot(desktop, path, kind, granted),
     }),
   );
@@ -103,7 +113,7 @@ export function createProjectServices(
     knowledgeFolders,
     fileDocumentGrants: grants,
     documents,
-    openDocuments: createOpenDocuments(documentFollowers),
+    openDocuments,
     documentPickers: createDocumentPickers({
       ...{ desktop, documents, identities, grants, projects: projectRoots },
       inTurn: (task) => enqueue("Save As", task),
