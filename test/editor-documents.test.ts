@@ -122,27 +122,32 @@ test("a file that is renamed while its save waits is saved under its new name", 
   }
 });
 
-test("a tab that was saved as another file shows nothing that was read of the old one", async () => {
-  const { page, disk, files, dialog, sent, call, openFile, texts, tabs } = await openEditorStage({
-    "a.txt": "a",
-  });
-  await openFile("a.txt");
-  let release = () => {};
-  disk["a.txt"] = new Promise((resolve) => {
-    release = resolve;
-  });
-  files["a.txt"] = "from outside";
-  const change = { rootId: PROJECT, kind: "change", relativePath: "a.txt" } as const;
-  await call("applyFilesystemSync", { changes: [change] });
-  await expect.poll(() => countReads(sent)).toBe(2);
-  dialog.chosen = "b.txt";
-  await call("saveAs");
-  await expect.poll(tabs).toEqual(["b.txt"]);
-  release();
-  // The new file is read in its place.
-  await expect.poll(() => countReads(sent)).toBe(3);
-  await page.keyboard.type("typed ");
-  await expect.poll(texts).toEqual(["typed a"]);
+test("what became of a file says nothing of a tab that was saved as another one", async () => {
+  for (const outside of ["from outside", undefined]) {
+    const { page, disk, files, dialog, sent, call, openFile, texts, tabs } = await openEditorStage({
+      "a.txt": "a",
+    });
+    await openFile("a.txt");
+    let release = () => {};
+    disk["a.txt"] = new Promise((resolve) => {
+      release = resolve;
+    });
+    if (outside === undefined) delete files["a.txt"];
+    else files["a.txt"] = outside;
+    const change = { rootId: PROJECT, kind: "change", relativePath: "a.txt" } as const;
+    await call("applyFilesystemSync", { changes: [change] });
+    await expect.poll(() => countReads(sent)).toBe(2);
+    dialog.chosen = "b.txt";
+    await call("saveAs");
+    await expect.poll(tabs).toEqual(["b.txt"]);
+    release();
+    // The new file is read in its place.
+    await expect.poll(() => countReads(sent)).toBe(3);
+    await page.keyboard.type("typed ");
+    await expect.poll(texts).toEqual(["typed a"]);
+    await page.keyboard.press("Control+s");
+    await expect.poll(() => files["b.txt"]).toBe("typed a");
+  }
 });
 
 test("a double click opens a file once, ready to be typed in", async () => {

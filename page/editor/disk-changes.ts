@@ -18,10 +18,15 @@ export function createDiskChanges(area: EditorArea) {
       await tab.saving;
       const { identity, revision } = tab.session;
       const { rootId, relativePath } = identity;
-      const opened = await vantor.documents.open({ rootId, relativePath });
-      // What was read before a save is older than what the tab holds, or may be another file.
-      const isSaved = tab.session.revision !== revision || tab.session.identity !== identity;
-      if (!tab.saving && !isSaved) return opened;
+      // What was read before a save is older than what the tab holds, or of another file.
+      const isOvertaken = () =>
+        tab.saving || tab.session.revision !== revision || tab.session.identity !== identity;
+      try {
+        const opened = await vantor.documents.open({ rootId, relativePath });
+        if (!isOvertaken()) return opened;
+      } catch (failure) {
+        if (!isOvertaken()) throw failure;
+      }
     }
   }
 
