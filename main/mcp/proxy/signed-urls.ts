@@ -29,7 +29,8 @@ const ADDRESS = /https:\/\/[A-Za-z0-9.-]{1,253}(?::\d{1,5})?(?:\/[^\s"'<>\\`)\]}
 
 function stripText(text: string, hosts: readonly string[]): string {
   return text.replace(ADDRESS, (found) => {
-    const [end = ""] = /[.,;:!?]*$/.exec(found) ?? [];
+    // Only whole runs are tried: with each mark of a long one it would take seconds.
+    const [end = ""] = /(?<![.,;:!?])[.,;:!?]*$/.exec(found) ?? [];
     return stripUrl(found.slice(0, found.length - end.length), hosts) + end;
   });
 }
