@@ -122,3 +122,8 @@ test("reads diagnostics as far as they can be shown", () => {
   const many = readDiagnostics(Array(150).fill(whole));
   expect([many.diagnostics.length, many.truncated]).toEqual([100, true]);
 });
+
+test("is not held up by many completions behind a long line", () => {
+  const items = Array.from({ length: 2000 }, (_each, index) => ({ label: `item${index}` }));
+  expect(readCompletions(items, asked(`${"a".repeat(100_000)}.`))).toHaveLength(50);
+});

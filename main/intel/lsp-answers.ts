@@ -86,7 +86,8 @@ export function readCompletions(answer: unknown, asked: CompletedLine): Completi
   const list = Array.isArray(answer) ? answer : valueAt(answer, "items");
   if (!Array.isArray(list)) return [];
   const ranks: unknown[][] = [[], [], []];
-  for (const item of list) ranks[distance(item, typedOf(item, asked))]?.push(item);
+  const word = /(?<![\w$])[\w$]*$/.exec(asked.before)?.[0] ?? "";
+  for (const item of list) ranks[distance(item, typedOf(item, asked) ?? word)]?.push(item);
   const items: CompletionItem[] = [];
   for (const item of ranks.flat()) {
     const read = readCompletion(item);
@@ -96,12 +97,12 @@ export function readCompletions(answer: unknown, asked: CompletedLine): Completi
   return items;
 }
 
-/** What an item would take the place of. Only the server knows how far a name such as "a-b" goes. */
-function typedOf(item: unknown, { line, before }: CompletedLine): string {
+/** What an item says it would take the place of: only the server knows how far a name such as "a-b" goes. */
+function typedOf(item: unknown, { line, before }: CompletedLine): string | undefined {
   const start = valueAt(editedRange(valueAt(item, "textEdit")), "start");
   const character = positionNumber(valueAt(start, "character"));
   const isOnLine = character !== null && valueAt(start, "line") === line;
-  return isOnLine ? before.slice(character) : (/[\w$]*$/.exec(before)?.[0] ?? "");
+  return isOnLine ? before.slice(character) : undefined;
 }
 
 /** 0 for what begins with the typed text, 1 for what has its letters in their order, 2 for the rest. */
