@@ -78,3 +78,8 @@ test.each([
   expect(once).toBe(plan.replace("name:", "status: draft\nname:"));
   expect(applyPlanStatusYaml(once, "draft")).toBe(once);
 });
+
+test("is not held up by a field full of quotes", () => {
+  const plan = `---\nstatus: draft\nproject: a${'"'.repeat(1_000_000)}b\n---\nText`;
+  expect(normalizePlanMarkdown(plan, "shop", "draft")).toBe(plan);
+});

@@ -38,7 +38,8 @@ function planFrontmatterValue(markdown: string, key: string): string {
   const lines = frontMatterOf(markdown)?.head.split("\n") ?? [];
   const line = lines.find((each) => each.startsWith(`${key}:`)) ?? "";
   const value = line.slice(key.length + 1).trim();
-  return value.replace(/^["']+|["']+$/g, "").trim();
+  // Only whole runs are tried: with each quote of a long one it would take seconds.
+  return value.replace(/^["']+|(?<!["'])["']+$/g, "").trim();
 }
 
 export function planStatusFolder(markdown: string): PlanStatus {

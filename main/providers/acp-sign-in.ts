@@ -12,7 +12,7 @@ const KEPT_TAIL = 16;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they colour the output of terminals.
 const ESCAPES = /\x1b\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]/g;
-const ENDED_ADDRESSES = /https:\/\/[^\s"'<>]*(?=[\s"'<>])/g;
+const ADDRESSES = /https:\/\/[^\s"'<>]*/g;
 
 /**
  * Finds the sign-in page's address in what a command prints, piece by piece. Each address that is
@@ -28,7 +28,8 @@ function createLoginReader(
   return (chunk) => {
     pending = (pending + chunk).replace(ESCAPES, "");
     let read = 0;
-    for (const { 0: text, index } of pending.matchAll(ENDED_ADDRESSES)) {
+    for (const { 0: text, index } of pending.matchAll(ADDRESSES)) {
+      if (index + text.length === pending.length) break;
       read = index + text.length;
       const address = parseUrl(text);
       if (!address || !accepts(address) || told.has(address.href)) continue;

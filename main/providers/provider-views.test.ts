@@ -80,3 +80,8 @@ test.each([
 ])("of a key the page shows no more than its end: %j", (detail, isShown) => {
   expect(snapshots.isOpenAiDetail(detail)).toBe(isShown);
 });
+
+test("is not held up by a long text without a blank", () => {
+  const detail = `${"ab".repeat(500_000)} http://a.b`;
+  expect(publicView({ ...state, ...cursor, detail }).detail).toMatch(/^(?:ab)+$/);
+});

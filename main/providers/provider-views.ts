@@ -54,7 +54,8 @@ function publicDetail(detail: string, { id, connected }: View): string {
 
 /** Without the addresses, and cut when it is long. Empty when a credential may be in it. */
 function publicText(text: string): string {
-  const short = text.replace(/\S*http\S*/g, "…").slice(0, MAX_TEXT_LENGTH);
+  // Only whole runs are tried: with each letter of a long one it would take seconds.
+  const short = text.replace(/(?<!\S)\S*http\S*/g, "…").slice(0, MAX_TEXT_LENGTH);
   return isPublicText(short) ? short : "";
 }
 

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ToolInventorySnapshot } from "../../common/tool-inventory";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createToolInventoryService } from "./tool-inventory";
+import { updateState } from "./tool-versions";
 
 /** A machine on which only these scripts are installed, each told by its path below the home. */
 function machine(scripts: Record<string, string>) {
@@ -106,4 +107,8 @@ test("updates only what can safely update itself", async () => {
   expect((await inventory.update("aws")).message).toMatch(/^Opened installation guidance for AWS/);
   expect(opened).toEqual([row(updated.snapshot, "aws")?.updateInstructions]);
   await expect(inventory.update("python")).rejects.toThrow("Rejected tool update");
+});
+
+test("is not held up by a published version of nothing but digits", () => {
+  expect(updateState("1.0", "0".repeat(1_000_000))).toBe("Unknown");
 });

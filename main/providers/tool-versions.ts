@@ -52,7 +52,8 @@ function withoutV(text: unknown): string {
 
 /** The first number with dots in it, such as 2.43.0 in "git version 2.43.0". */
 function extractVersion(text: unknown): string {
-  return (typeof text === "string" && /\d+(?:\.\d+)+/.exec(text)?.[0]) || "";
+  // Only whole runs are tried: with each digit of a long one it would take seconds.
+  return (typeof text === "string" && /(?<!\d)\d+(?:\.\d+)+/.exec(text)?.[0]) || "";
 }
 
 /** How what is installed stands to what there is. */
