@@ -31,11 +31,16 @@ export function splitChatLinks(text: string): ChatTextSegment[] {
 
 /** Without the punctuation of the sentence around it. A bracket that was opened within it stays. */
 function trimTrailing(address: string): string {
-  const last = address.slice(-1);
-  const opening = PAIRS[last];
-  const count = (letter: string) => address.split(letter).length;
-  const isExtra = opening !== undefined && count(last) > count(opening);
-  return isExtra || /[.,;:!?]$/.test(address) ? trimTrailing(address.slice(0, -1)) : address;
+  const counts = new Map<string, number>();
+  const count = (letter: string) => counts.get(letter) ?? 0;
+  for (const letter of address) counts.set(letter, count(letter) + 1);
+  for (let end = address.length; ; end -= 1) {
+    const last = address.charAt(end - 1);
+    const opening = PAIRS[last];
+    const isExtra = opening !== undefined && count(last) > count(opening);
+    if (!isExtra && !/[.,;:!?]/.test(last)) return address.slice(0, end);
+    counts.set(last, count(last) - 1);
+  }
 }
 
 export function chatTextNodes(text: string): (string | HTMLElement)[] {

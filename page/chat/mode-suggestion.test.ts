@@ -49,3 +49,8 @@ test("a long draft costs no time", () => {
   for (const part of ["a", '{"a":"b",']) suggestedMode("plan", `Fix this: ${part.repeat(100_000)}`);
   expect(spent()).toBeLessThan(5000);
 });
+
+test.each(["break ", "before any "])("is not held up by a sentence that repeats “%s”", (part) => {
+  const draft = `Look here, never change a plan: ${part.repeat(200_000)}`;
+  expect(suggestedMode("ask", draft)).toBeUndefined();
+});

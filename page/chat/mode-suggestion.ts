@@ -106,9 +106,21 @@ const ASKS_TO_PLAN = new RegExp(
 );
 const THEN_IMPLEMENT =
   /(?:\b(?:then|and)\b|,)\s*(?:also\s+)?(?:implement|execute|apply|fix|build|start implementing|go ahead)\b/i;
+/** Looks behind the first opening of each sentence only: from every one it could take seconds. */
+const inOneSentence = (opening: RegExp, target: RegExp) => ({
+  test: (text: string) =>
+    text.split(/[.!?]/).some((sentence) => {
+      const found = opening.exec(sentence);
+      return found !== null && target.test(sentence.slice(found.index + found[0].length));
+    }),
+});
+
 const NO_CHANGE_INSTRUCTION = [
   /\b(?:do not|don't|dont|never)\s+(?:\S+\s+){0,3}?(?:implement|implementing|code|changes?|changing|modify|edit|write)\b/i,
-  /\bbefore\s+(?:(?:you|we)\s+)?(?:making|make|writing|write|starting|start|implementing|implement|touching|any)\b[^.!?]*\b(?:changes?|code|edits?|implement\w*)\b/i,
+  inOneSentence(
+    /\bbefore\s+(?:(?:you|we)\s+)?(?:making|make|writing|write|starting|start|implementing|implement|touching|any)\b/i,
+    /\b(?:changes?|code|edits?|implement\w*)\b/i,
+  ),
   /\bwithout\s+(?:making|writing|changing|modifying|implementing)\b/i,
 ];
 const PLANNING_TERMS = [
@@ -119,7 +131,7 @@ const PLANNING_TERMS = [
   /\bacceptance criteria\b/i,
   /\b(?:dependency|dependencies)\b/i,
   /\b(?:sequence|sequencing)\b/i,
-  /\bbreak\b[^.!?]*\binto\b/i,
+  inOneSentence(/\bbreak\b/i, /\binto\b/i),
 ];
 
 /**

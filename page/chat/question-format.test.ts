@@ -118,3 +118,8 @@ test.each([
   expect(formatAnswerTranscript(message)).toBe(transcript);
   expect(isAnswerPayload(message)).toBe(transcript !== undefined);
 });
+
+test("is not held up by code blocks that never end", () => {
+  expect(parseAgentQuestions(" ```\n".repeat(600_000))).toBeUndefined();
+  expect(parseAgentQuestions("\r```".repeat(600_000))).toBeUndefined();
+});

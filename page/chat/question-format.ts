@@ -75,13 +75,25 @@ function isAutoResolved({ type, choices }: AgentQuestion) {
 }
 
 function candidatePayloads(text: string) {
-  const blocks = [...text.matchAll(/^ {0,3}```[^\n]*\n([\s\S]*?)\n```/gm)].map((match) => ({
-    body: match[1] ?? "",
-    rest: text.slice(0, match.index) + text.slice(match.index + match[0].length),
-  }));
+  const blocks = fencedBlocks(text);
   const whole = text.trim();
   if (whole.endsWith("}")) blocks.push({ body: whole, rest: "" });
   return blocks.filter(({ body }) => body.trimStart().startsWith("{"));
+}
+
+function fencedBlocks(text: string) {
+  const blocks: { body: string; rest: string }[] = [];
+  const opening = /^ {0,3}```.*\r?\n/gm;
+  for (let from = opening.exec(text); from; from = opening.exec(text)) {
+    const start = opening.lastIndex;
+    const end = text.indexOf("\n```", start);
+    // Looking again for each opening behind this one could take seconds.
+    if (end < 0) break;
+    opening.lastIndex = end + "\n```".length;
+    const rest = text.slice(0, from.index) + text.slice(opening.lastIndex);
+    blocks.push({ body: text.slice(start, end), rest });
+  }
+  return blocks;
 }
 
 function readQuestions(body: string): AgentQuestion[] {
