@@ -66,7 +66,7 @@ function codeRanges(text: string): [start: number, end: number][] {
 
 /** Code spans begin and end with equally many backticks. A backslash matters only before a span. */
 function inlineCode(text: string, start: number, end: number): [number, number][] {
-  const runs = [...text.slice(start, end).matchAll(/(\\*)(`+)/g)].map(
+  const runs = [...text.slice(start, end).matchAll(/(?<!\\)(\\*)(`+)/g)].map(
     ({ index, 1: slashes = "", 2: ticks = "" }) => ({
       from: start + index + slashes.length,
       length: ticks.length,
@@ -93,7 +93,7 @@ function inlineCode(text: string, start: number, end: number): [number, number][
 const ACTIVE_TAGS = [
   /^<\s*(?:script|img|iframe|style|link|object|embed)\b/i,
   /\son[a-z]+\s*=/i,
-  /href\s*=\s*["']?\s*javascript:/i,
+  /href\s*=\s*(?:["']\s*)?javascript:/i,
 ];
 
 /** The last look at finished HTML: nothing in it may run or load anything. */

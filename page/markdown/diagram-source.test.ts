@@ -79,3 +79,12 @@ test("names saved drawings and explains failures", () => {
     "Check the Mermaid source for incomplete or unsupported syntax.",
   ]);
 });
+
+test.each([
+  ["a long fence before an odd line end", `${"~".repeat(1_000_000)}\u2028`],
+  ["a heading of blanks", `# ${" ".repeat(1_000_000)}a\rb`],
+  ["old line ends in a diagram", `\`\`\`mermaid\n${"\r".repeat(1_000_000)}x\n\`\`\``],
+  ["a code block of very many lines", `\`\`\`\n${"x\n".repeat(400_000)}`],
+])("is not held up by %s", (_case, markdown) => {
+  expect(splitMarkdownDiagrams(markdown)).toHaveLength(1);
+});

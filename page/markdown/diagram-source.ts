@@ -15,8 +15,8 @@ export type DiagramSegment =
       defer: boolean;
     };
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/;
-const HEADING = /^ {0,3}#{1,6}\s+(.+)$/;
+const FENCE = /^ {0,3}(`{3,}(?!`)|~{3,}(?!~))(.*)$/;
+const HEADING = /^ {0,3}#{1,6}\s(.+)$/;
 
 /** Parts a Markdown text at its fenced "mermaid" blocks. */
 export function splitMarkdownDiagrams(markdown: string): DiagramSegment[] {
@@ -30,12 +30,12 @@ export function splitBelowHeading(
 ): { segments: DiagramSegment[]; heading: string } {
   const lines = markdown.replaceAll("\r\n", "\n").split("\n");
   const segments: DiagramSegment[] = [];
-  let prose: string[] = [];
+  let proseStart = 0;
   let heading = headingAbove;
 
-  function endProse() {
-    if (prose.length > 0) segments.push({ kind: "prose", text: prose.join("\n") });
-    prose = [];
+  function endProse(end: number) {
+    if (end === proseStart) return;
+    segments.push({ kind: "prose", text: lines.slice(proseStart, end).join("\n") });
   }
 
   for (let at = 0; at < lines.length; at += 1) {
@@ -43,25 +43,20 @@ export function splitBelowHeading(
     const [, fence = "", info = ""] = FENCE.exec(line) ?? [];
     if (fence === "") {
       heading = HEADING.exec(line)?.[1]?.trim() ?? heading;
-      prose.push(line);
       continue;
     }
     const closing = new RegExp(`^ {0,3}${fence.charAt(0)}{${fence.length},}\\s*$`);
     let end = at + 1;
     while (end < lines.length && !closing.test(lines[end] ?? "")) end += 1;
-    if (end === lines.length) {
-      prose.push(...lines.slice(at));
-      break;
-    }
+    if (end === lines.length) break;
     if (info.trim().toLowerCase() === "mermaid") {
-      endProse();
+      endProse(at);
       segments.push(diagram(lines.slice(at + 1, end).join("\n"), heading));
-    } else {
-      prose.push(...lines.slice(at, end + 1));
+      proseStart = end + 1;
     }
     at = end;
   }
-  endProse();
+  endProse(lines.length);
   return { segments, heading };
 }
 
@@ -78,7 +73,7 @@ function diagram(source: string, heading: string): DiagramSegment {
 }
 
 function explicitDiagramTitle(source: string): string {
-  const [, title = ""] = /^[^\S\n]*(?:accTitle|title)\s*:\s*(.+)$/im.exec(source) ?? [];
+  const [, title = ""] = /^[ \t]*(?:accTitle|title)\s*:\s*(.+)$/im.exec(source) ?? [];
   return title.trim();
 }
 

@@ -39,3 +39,8 @@ test("is done in no time with a label of blanks", () => {
   sanitizeSvg(`<svg><text>${" ".repeat(200_000)}x</text></svg>`);
   expect(spent()).toBeLessThan(1000);
 });
+
+test("is not held up by a style of blanks", () => {
+  const svg = `<svg><g style="fill:url(${" ".repeat(1_000_000)}#a)"></g></svg>`;
+  expect(sanitizeSvg(svg)).toBe(svg);
+});

@@ -20,7 +20,7 @@ const HANDLER = /\son[a-z]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]+)/gi;
 const TARGET = /(?<!\s)\s+(?:xlink:)?href\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const STYLE = /\sstyle\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const PICTURE = /^data:image\/(?:png|jpe?g|gif|webp)[;,]/i;
-const UNSAFE_CSS = /@import|javascript:|url\s*\(\s*["']?\s*(?:https?:|file:|\/\/)/i;
+const UNSAFE_CSS = /@import|javascript:|url\s*\(\s*(?:["']\s*)?(?:https?:|file:|\/\/)/i;
 
 /**
  * A drawing that may be shown, copied and saved: nothing in it runs, and nothing is loaded from
