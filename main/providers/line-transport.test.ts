@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -43,6 +44,16 @@ test("a line that comes after its reader gave up waits for the next one", async 
   expect(await transport.next(20)).toBe("timeout");
   transport.write("echo");
   expect(await transport.next(PATIENT_MS)).toEqual({ line: "echo" });
+});
+
+test("hands out millions of lines that nobody read meanwhile", async () => {
+  const program = "process.stdout.write('\\n'.repeat(2_000_000))";
+  const child = spawnInGroup(process.execPath, ["-e", program], { stdio: "pipe" });
+  const transport = transportForChild(child);
+  await once(child, "close");
+  let count = 0;
+  while ((await transport.next(PATIENT_MS)) !== "closed") count += 1;
+  expect(count).toBe(2_000_000);
 });
 
 test("reads the path of the user's shell past what its start-up files print", async () => {

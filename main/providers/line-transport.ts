@@ -18,6 +18,8 @@ export interface LineTransport {
 /** For a child whose three standard streams are pipes. */
 export function transportForChild(child: ChildProcess): LineTransport {
   const unread: string[] = [];
+  /** The first of the unread lines, in reverse: a long list gives its last one away at once. */
+  let oldest: string[] = [];
   const readers: ((next: NextLine) => void)[] = [];
   let closed = false;
 
@@ -64,7 +66,8 @@ export function transportForChild(child: ChildProcess): LineTransport {
       if (child.stdin?.writable) child.stdin.write(`${line}\n`);
     },
     next(timeoutMs) {
-      const line = unread.shift();
+      if (oldest.length === 0) oldest = unread.splice(0).reverse();
+      const line = oldest.pop();
       if (line !== undefined) return Promise.resolve({ line });
       if (closed) return Promise.resolve("closed");
       return new Promise((resolve) => {
