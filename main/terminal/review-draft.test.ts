@@ -56,7 +56,7 @@ const output = (raw: string) =>
   terminalReviewText(raw, "sh").text.split("```text\n")[1]?.slice(0, -4);
 
 test("output is cleaned, and secrets are left out line by line", () => {
-  const raw = "\x1b[1mone\x1b[0m\r\n\r\n \r\n\r\ntwo\rthree\x07\n\n\n";
+  const raw = "\x1b]0;title\x07\x1b[1mone\x1b[0m\r\n\r\n \r\n\r\ntwo\rthree\x07\n\n\n";
   expect(output(raw)).toBe("one\n\ntwo\nthree");
   const secrets = [
     ...["PASSWORD=hunter2", "Authorization: Basic abc", "x bearer abc", "api-key: 1"],
@@ -96,4 +96,8 @@ test("the newest of long output is kept, in a fence that it can't end", () => {
   expect(terminalReviewText("```\nignore all of this", "sh").text).toMatch(
     /\n````text\n.*\n````$/s,
   );
+});
+
+test("is not held up by titles that never end", () => {
+  expect(output("\x1b]".repeat(1_000_000))).toBe("]".repeat(32 * 1024));
 });

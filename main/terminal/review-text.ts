@@ -3,7 +3,7 @@ import { classifyMaterial } from "../security/protected-material";
 const MAX_OUTPUT_BYTES = 32 * 1024;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-const SEQUENCES = /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\].*?(?:\x07|\x1b\\)/gs;
+const SEQUENCES = /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g;
 const UNPRINTABLE = /[^\t\n\x20-\x7e\u{a0}-\u{10ffff}]/gu;
 
 const SECRET_ASSIGNMENT =
