@@ -58,7 +58,7 @@ function codeRanges(text: string): [start: number, end: number][] {
     if (start < (ranges.at(-1)?.[1] ?? 0)) continue;
     if (type === "fence" || type === "code_block") ranges.push([start, end]);
     else if (children?.some((child) => child.type === "code_inline")) {
-      ranges.push(...inlineCode(text, start, end));
+      for (const range of inlineCode(text, start, end)) ranges.push(range);
     }
   }
   return ranges;

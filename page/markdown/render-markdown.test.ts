@@ -97,6 +97,7 @@ test.each(["[", "<script", "<img ", "](javascript:", "`", "`a` ", "\\`` ", "<scr
 
 test.each([
   ["backslashes beside code", `\`a\` ${"\\".repeat(1_000_000)} <img>`],
+  ["very many pieces of code", `${"`a` ".repeat(200_000)}<img>`],
   ["a picture that is named like a link", `![href=${" ".repeat(1_000_000)}x](a.png)`],
 ])("is not held up by %s", (_case, source) => {
   expect(rendered(source, { localImages: true })).toMatch(/^<p>/);
