@@ -44,6 +44,11 @@ test.each([
   expect(new Set(packages.map(({ manifest }) => manifest)).size).toBe(expected.length && 1);
 });
 
+test("reads the first 2,000 packages of a manifest with many more", async () => {
+  const root = projectWith({ "requirements.txt": "a\n".repeat(200_000) });
+  expect(await findPackages(root)).toHaveLength(2000);
+});
+
 test("finds who imports a package and what a file's change may touch", async () => {
   const root = projectWith({
     "src/a.ts": `import x from "@acme/kit";\nimport "./side";\nconst y = require('./b'), z = import("./b.js");`,

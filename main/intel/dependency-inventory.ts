@@ -35,7 +35,8 @@ export async function findPackages(projectPath: string): Promise<DependencyPacka
       const read = manifestReader(name);
       const text = read && (await textOf(path));
       if (!read || text === undefined) return true;
-      packages.push(...read(text).map((each) => ({ ...each, manifest: relativePath })));
+      const found = read(text).slice(0, MAX_PACKAGES);
+      packages.push(...found.map((each) => ({ ...each, manifest: relativePath })));
       return packages.length < MAX_PACKAGES;
     },
   });
