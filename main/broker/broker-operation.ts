@@ -4,6 +4,7 @@ import type { PolicyDecision } from "../../common/settings";
 import type { TurnGrant } from "../agent/turn-grants";
 import type { ApprovalBroker, ApprovalRequest } from "../security/approval-broker";
 import type { Keyring } from "../security/keyring";
+import { spellingsOf } from "../security/secret-spellings";
 import { type BrokerResult, refused } from "./broker-answers";
 import type { NamedProject } from "./connection-reference";
 
@@ -70,8 +71,12 @@ export async function holdForApproval(
 
 /** Without the secrets that the operation worked with, however they got into the text. */
 export function redacted(text: string, secrets: readonly Buffer[], mark: string): string {
-  return secrets
-    .map((secret) => secret.toString().replace(/\n$/, ""))
-    .filter((secret) => secret.length >= 4)
-    .reduce((shown, secret) => shown.replaceAll(secret, mark), text);
+  return (
+    secrets
+      // A pasted key can end with empty lines that the server's copy doesn't have.
+      .map((secret) => secret.toString().replace(/[\r\n]+$/, ""))
+      .filter((secret) => secret.length >= 4)
+      .flatMap(spellingsOf)
+      .reduce((shown, secret) => shown.replaceAll(secret, mark), text)
+  );
 }

@@ -120,7 +120,9 @@ async function openBroker({ ssh, database }: Servers = {}) {
 
 test("answers a quick command at once, and the others when they are asked for", async () => {
   const ssh = await startSshServer();
-  const { beginTurn, broker } = await openBroker({ ssh });
+  const { state, beginTurn, broker } = await openBroker({ ssh });
+  // Pasted with empty lines behind it.
+  state.secrets.key = `${ssh.privateKey}\n\n`;
   const { run, poll } = beginTurn();
   const slow = await run("while [ ! -e ~/go ]; do sleep 0.1; done; echo slow");
   expect(slow).toMatchObject({ outcome: "in-progress", jobState: "running", operation: "ssh" });
@@ -270,6 +272,8 @@ test("answers rows without the secrets that led to them", async () => {
     ...{ outcome: "completed", status: "ok", rowCount: 1, truncated: false },
     rows: [["<[REDACTED BY VANTOR BROKER]>", null]],
   });
+  const inJson = await query(`SELECT JSON_OBJECT('password', ${password})`);
+  expect(inJson.rows).toEqual([['{"password": "[REDACTED BY VANTOR BROKER]"}']]);
   expect(await query("SELECT 1 UNION SELECT 2 UNION SELECT 3")).toMatchObject({
     ...{ rowCount: 2, rows: [["1"], ["2"]], truncated: true },
     message: "Result exceeded the configured row limit.",

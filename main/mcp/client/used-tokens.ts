@@ -1,3 +1,5 @@
+import { spellingsOf } from "../../security/secret-spellings";
+
 /** A shorter token may be an ordinary word of a definition. */
 const MIN_SURE_LENGTH = 16;
 
@@ -15,10 +17,7 @@ export function createUsedTokens() {
 
   return {
     add(token: string): void {
-      const inJson = JSON.stringify(token).slice(1, -1);
-      spellings.add(token).add(inJson);
-      // Some programs write their JSON like this.
-      spellings.add(inJson.replaceAll("/", "\\/")).add(encodeURIComponent(token));
+      for (const spelling of spellingsOf(token)) spellings.add(spelling);
     },
     redact: (text: string): string => redact(text),
     /** For names and schemas, which a token like "test" must not break. */
