@@ -71,12 +71,11 @@ export async function holdForApproval(
 
 /** Without the secrets that the operation worked with, however they got into the text. */
 export function redacted(text: string, secrets: readonly Buffer[], mark: string): string {
-  return (
-    secrets
-      // A pasted key can end with empty lines that the server's copy doesn't have.
-      .map((secret) => secret.toString().replace(/[\r\n]+$/, ""))
-      .filter((secret) => secret.length >= 4)
-      .flatMap(spellingsOf)
-      .reduce((shown, secret) => shown.replaceAll(secret, mark), text)
-  );
+  // A pasted key can end with empty lines that the server's copy doesn't have.
+  const withoutEnd = (secret: Buffer) => secret.toString().replace(/[\r\n]+$/, "");
+  return secrets
+    .map(withoutEnd)
+    .filter((secret) => secret.length >= 4)
+    .flatMap(spellingsOf)
+    .reduce((shown, secret) => shown.replaceAll(secret, mark), text);
 }
