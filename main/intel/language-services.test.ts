@@ -87,7 +87,9 @@ test.each([
   await expect.poll(() => app.marks.get("a.py")?.diagnostics).toHaveLength(1);
 
   app.follower.changed(document, command);
-  await expect.poll(() => app.statuses.at(-1)).toEqual({ state: "error", message, slot: "python" });
+  // The sound one may still be starting, and tell so later.
+  const failed = { state: "error", message, slot: "python" };
+  await expect.poll(() => app.statuses).toContainEqual(failed);
   expect(app.marks.get("a.py")?.diagnostics).toEqual([]);
   await expect
     .poll(() => app.languageFeatures.hover({ ...kept, line: 0, character: 0 }))
