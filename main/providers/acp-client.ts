@@ -170,6 +170,21 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     transport.stop();
   }
 
+  /**
+   * False when the session can't go on in this process. An agent that is only spoken to by way of an
+   * adapter may have died since the last turn, and the adapter lives on without it.
+   */
+  async function isFit(signal: AbortSignal): Promise<boolean> {
+    const { sessionMode: modeId } = options;
+    if (!session || !isReady || !modeId) return true;
+    const params = { sessionId: session.id, modeId };
+    const asked = { method: "session/set_mode", params, timeoutMs: HANDSHAKE_MS, signal };
+    return connection.request(asked).then(
+      () => true,
+      () => signal.aborted,
+    );
+  }
+
   function request(method: string, params: object): Promise<unknown> {
     const signal = current?.input.signal ?? AbortSignal.abort();
     const timeoutMs = method === "session/prompt" ? PROMPT_MS : HANDSHAKE_MS;
@@ -318,7 +333,7 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
     if (plan !== "" || running.reply.trim() === "") running.input.onPlanSubmission?.(plan);
   }
 
-  return { turn, stop: transport.stop };
+  return { turn, isFit, stop: transport.stop };
 }
 
 const isHttp = (server: McpServerSpec) => "type" in server;

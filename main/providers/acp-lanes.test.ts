@@ -9,7 +9,7 @@ test("an agent that has nothing to do for long makes room, and the next turn sta
   const stop = vi.fn();
   const start = vi.fn(() => {
     const ended = new Promise<void>((resolve) => stop.mockImplementationOnce(resolve));
-    return { turn: vi.fn(), stop, ended };
+    return { turn: vi.fn(), isFit: async () => true, stop, ended };
   });
   const { signal } = new AbortController();
   const turn = { conversationId: "chat", signal } as ProviderTurn;

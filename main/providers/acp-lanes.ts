@@ -47,11 +47,11 @@ function createLane<Session>() {
     idleLimit: undefined as NodeJS.Timeout | undefined,
     end,
     /**
-     * The running agent, when it was set up in the same way; otherwise it makes room for a new one.
-     * Two at a time could change the same files.
+     * The running agent, when it is fit and was set up in the same way; otherwise it makes room for a
+     * new one. Two at a time could change the same files.
      */
     async agent(setup: string, start: () => AcpAgent, signal: AbortSignal): Promise<AcpAgent> {
-      if (current?.setup !== setup) end();
+      if (current?.setup !== setup || !(await current.agent.isFit(signal))) end();
       await lastGone;
       signal.throwIfAborted();
       if (current) return current.agent;

@@ -101,11 +101,16 @@ test("keeps to one session of Claude Code, whatever becomes of its process", asy
 
   choice.model = null;
   await send("Three");
-  expect(log()).toEqual(["set model default", 'prompt "Three"']);
+  expect(log()).toEqual(["mode default", "set model default", 'prompt "Three"']);
+
+  await send("lose Claude Code");
+  log();
+  expect(await send("Here?")).toBe("completed");
+  expect(log()).toEqual(["start high", ...reopened, 'prompt "Here?"']);
 
   const cancel = new AbortController();
   const cancelled = send("wait", { signal: cancel.signal });
-  await expect.poll(log).toEqual(['prompt "wait"']);
+  await expect.poll(log).toContain('prompt "wait"');
   cancel.abort();
   const openTools = vi.fn();
   const next = send("Four", { openTools });
@@ -135,7 +140,7 @@ test("works on two conversations at once, and lets one of them go", async () => 
   await send("Three", { conversationId: "second" });
   await send("Four", { conversationId: "first" });
   const anew = ["start", "new", "mode default", 'prompt "Four"'];
-  expect(log()).toEqual(['prompt "Three"', ...anew]);
+  expect(log()).toEqual(["mode default", 'prompt "Three"', ...anew]);
 });
 
 test("gives Vantor's tools only to the adapter that keeps others out", async () => {
