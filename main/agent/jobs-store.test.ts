@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Job, JobState } from "../../common/jobs";
@@ -119,6 +119,19 @@ test.each([
   expect(readFileSync(join(folder, kept), "utf8")).toBe(broken);
   const { store: next } = openJobs(folder);
   expect(await next.list("app")).toEqual([]);
+});
+
+test("a file that can't be read for a moment is read by the next who asks", async () => {
+  const { folder, store, path } = openJobs();
+  await store.begin(start);
+  const text = readFileSync(path);
+  rmSync(path);
+  mkdirSync(path);
+  const { store: next } = openJobs(folder);
+  await expect(next.begin(start)).rejects.toThrow("EISDIR");
+  rmSync(path, { recursive: true });
+  writeFileSync(path, text);
+  expect(await next.list("app")).toHaveLength(1);
 });
 
 test("names a job after the user's words alone", async () => {

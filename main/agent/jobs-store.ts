@@ -27,7 +27,7 @@ interface JobsInput {
   onSettled?(job: Job): void;
 }
 
-/** The file could not be read. Its content is kept at `quarantinePath`. */
+/** The file was broken. Its content is kept at `quarantinePath`. */
 class JobsStoreRecoveryError extends Error {
   override readonly name = "JobsStoreRecoveryError";
 
@@ -45,7 +45,7 @@ export type JobsStore = ReturnType<typeof createJobsSession>;
 
 /**
  * The record of every turn that ran in a project, and of its sub-agents, in `jobs.json`. A store
- * that could not be read stays shut until Vantor starts again.
+ * that was broken stays shut until Vantor starts again.
  */
 export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInput) {
   const path = join(userDataRoot, "jobs.json");
@@ -66,7 +66,11 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   }
 
   async function ready() {
-    loading ??= load();
+    loading ??= load().catch((error) => {
+      // One that only can't be read now may be readable the next time.
+      if (!(error instanceof JobsStoreRecoveryError)) loading = undefined;
+      throw error;
+    });
     await loading;
   }
 
