@@ -55,6 +55,11 @@ interface SpawnCommand {
   windowsVerbatimArguments?: true;
 }
 
+/** Windows starts such a program only by way of its command interpreter. */
+export function isBatchFile(file: string): boolean {
+  return /\.(?:cmd|bat)$/i.test(file);
+}
+
 /**
  * Windows runs batch files only through its command interpreter, which reads the line once more and
  * would take a "&" in a folder's name for the end of the command. Nothing else needs a shell.
@@ -64,7 +69,7 @@ export function commandForSpawn(
   args: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): SpawnCommand {
-  const isBatch = platform === "win32" && /\.(?:cmd|bat)$/i.test(file);
+  const isBatch = platform === "win32" && isBatchFile(file);
   if (!isBatch) return { file, args: [...args] };
   // With /s the outermost quotes go, and only they.
   const line = `"${[file, ...args].map(quotedForBatch).join(" ")}"`;

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { resolveExecutableName } from "../../base/executables";
+import { isBatchFile, resolveExecutableName } from "../../base/executables";
 import { type CommandOptions, type CommandResult, runCommand } from "../../base/run-command";
 
 /**
@@ -55,7 +55,7 @@ export function findTool(
   const searchPath = (platform === "win32" && env.Path) || env.PATH || "";
   const options = { platform, pathExt: env.PATHEXT, exists };
   const found = resolveExecutableName(name, searchPath, options);
-  return found && /\.(?:cmd|bat)$/i.test(found) ? undefined : found;
+  return found && isBatchFile(found) ? undefined : found;
 }
 
 /**

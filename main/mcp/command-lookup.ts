@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { resolveExecutableName } from "../../base/executables";
+import { isBatchFile, resolveExecutableName } from "../../base/executables";
 import { parseCommand } from "./connection-payloads";
 
 /** The command with the full path of its program, so that it is the same one ever after. */
@@ -11,7 +11,7 @@ export async function resolveCommand(value: unknown): Promise<string[]> {
 
 async function resolveProgram(program: string): Promise<string> {
   const refusal = new Error("Rejected MCP command");
-  if (/\.(?:cmd|bat)$/i.test(program)) throw refusal;
+  if (isBatchFile(program)) throw refusal;
   if (path.isAbsolute(program) || /^[A-Za-z]:[\\/]/.test(program)) {
     if (!(await stat(program)).isFile()) throw refusal;
     return program;

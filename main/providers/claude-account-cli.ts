@@ -1,5 +1,5 @@
 import { dirname } from "node:path";
-import { scrubbedEnvironment } from "../../base/executables";
+import { isBatchFile, scrubbedEnvironment } from "../../base/executables";
 import { runCommand } from "../../base/run-command";
 import { parsedObject } from "../../common/json";
 import { claudeToolDirs, discoverClaudeExecutable } from "./cli-discovery";
@@ -62,8 +62,6 @@ export function adapterEnvironment(
   executable: string,
   effort: string | null,
 ): Record<string, string> {
-  // It starts the program itself, which Windows does not allow with batch files.
-  const isBatch = /\.(?:cmd|bat)$/i.test(executable);
   return {
     ...claudeEnvironment(env, executable, effort),
     MCP_TOOL_TIMEOUT: String(TOOL_TIMEOUT_MS),
@@ -73,7 +71,8 @@ export function adapterEnvironment(
     CLAUDE_CODE_DISABLE_FILE_MENTIONS: "1",
     // It would keep notes about the project among the user's own.
     CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1",
-    ...(!isBatch && { CLAUDE_CODE_EXECUTABLE: executable }),
+    // The adapter starts the program itself, which Windows does not allow with batch files.
+    ...(!isBatchFile(executable) && { CLAUDE_CODE_EXECUTABLE: executable }),
   };
 }
 
