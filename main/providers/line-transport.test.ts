@@ -56,6 +56,18 @@ test("hands out millions of lines that nobody read meanwhile", async () => {
   expect(count).toBe(2_000_000);
 });
 
+test("ends an agent that says more than anyone reads, and tells so after what it has said", async () => {
+  const program = `const line = "x".repeat(1e6) + "\\n";
+    (function more() { process.stdout.write(line, more); })();`;
+  const child = spawnInGroup(process.execPath, ["-e", program], { stdio: "pipe" });
+  const transport = transportForChild(child);
+  onTestFinished(transport.stop);
+  await once(child, "close");
+  let count = 0;
+  while ((await transport.next(PATIENT_MS)) !== "closed") count += 1;
+  expect(count).toBe(135);
+});
+
 test("reads the path of the user's shell past what its start-up files print", async () => {
   const shell = join(temporaryFolder(), "sh");
   writeFileSync(shell, `#!/bin/sh\necho Welcome\nPATH=/from/the/shell\neval "$2"\nexit $CODE\n`);

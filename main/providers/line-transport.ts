@@ -3,6 +3,11 @@ import { createLineSplitter } from "../../base/line-splitter";
 import { endProcessGroup, processEnd } from "../../base/process-group";
 
 const MAX_LINE_LENGTH = 64 * 1024 * 1024;
+const MAX_UNREAD_SIZE = 2 * MAX_LINE_LENGTH;
+
+/** What a line takes of the memory beside its text, in characters. */
+const LINE_OVERHEAD = 32;
+const sizeOf = (line: string) => line.length + LINE_OVERHEAD;
 
 export type NextLine = { line: string } | "timeout" | "closed";
 
@@ -20,13 +25,23 @@ export function transportForChild(child: ChildProcess): LineTransport {
   const unread: string[] = [];
   /** The first of the unread lines, in reverse: a long list gives its last one away at once. */
   let oldest: string[] = [];
+  let unreadSize = 0;
+  /** An agent that says more than anyone reads is ended. What it still says would follow a gap. */
+  let isFlooding = false;
   const readers: ((next: NextLine) => void)[] = [];
   let closed = false;
 
   function deliver(line: string) {
+    if (isFlooding) return;
     const reader = readers.shift();
-    if (reader) reader({ line });
-    else unread.push(line);
+    if (reader) {
+      reader({ line });
+      return;
+    }
+    unread.push(line);
+    unreadSize += sizeOf(line);
+    isFlooding = unreadSize > MAX_UNREAD_SIZE;
+    if (isFlooding) stop();
   }
   function close() {
     closed = true;
@@ -68,7 +83,10 @@ export function transportForChild(child: ChildProcess): LineTransport {
     next(timeoutMs) {
       if (oldest.length === 0) oldest = unread.splice(0).reverse();
       const line = oldest.pop();
-      if (line !== undefined) return Promise.resolve({ line });
+      if (line !== undefined) {
+        unreadSize -= sizeOf(line);
+        return Promise.resolve({ line });
+      }
       if (closed) return Promise.resolve("closed");
       return new Promise((resolve) => {
         const timer = setTimeout(() => {
