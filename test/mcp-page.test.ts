@@ -229,6 +229,21 @@ test("a tool shows what is stored, whatever became of a change", async () => {
   ]);
 });
 
+test("saving a connection's policy leaves what another window has made stricter", async () => {
+  await connectSentry();
+  const [saved] = await main.ask("vantor:mcp:list");
+  const theirs = { read: "ask", write: "ask", delete: "block", unknown: "inherit" } as const;
+  await main.ask("vantor:mcp:policy-override", { id: saved?.id ?? "", policy: theirs });
+
+  await card("Sentry").getByLabel("Write", { exact: true }).selectOption("block");
+  await press("Sentry", "Save connection policy");
+  await see("Sentry", "Connection policy saved.");
+  expect(await main.ask("vantor:mcp:list")).toMatchObject([
+    { connectionPolicy: { ...theirs, write: "block" } },
+  ]);
+  expect(await card("Sentry").getByLabel("Delete", { exact: true }).inputValue()).toBe("block");
+});
+
 test("checks the first server with an HTTPS address, and asks before it removes one", async () => {
   const message = () => page.textContent("#mcp-error");
   await page.click("#mcp-probe");

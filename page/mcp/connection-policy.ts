@@ -61,14 +61,22 @@ export function createConnectionPolicyBlock(
     return { kind, select, row };
   });
 
+  /** Another window may have made stricter what the user left alone in this one. */
+  async function chosenPolicy(shown: McpConnectionSummary) {
+    const stored = (await vantor.mcp.list()).find(({ id }) => id === shown.id) ?? shown;
+    const chosen = selects.map(({ kind, select }) => {
+      const isChanged = select.value !== shown.connectionPolicy[kind];
+      return [kind, isChanged ? (select.value as McpApprovalMode) : stored.connectionPolicy[kind]];
+    });
+    return Object.fromEntries(chosen) as McpConnectionPolicy;
+  }
+
   const save = () =>
     actions.run(async () => {
       if (!saved) return;
       feedback.progress("Saving connection policy…");
-      const chosen = selects.map(({ kind, select }) => [kind, select.value as McpApprovalMode]);
-      const policy = Object.fromEntries(chosen) as McpConnectionPolicy;
       try {
-        await vantor.mcp.updatePolicy({ id: saved.id, policy });
+        await vantor.mcp.updatePolicy({ id: saved.id, policy: await chosenPolicy(saved) });
       } catch (failure) {
         const { description } = mcpErrorNotice(failure, "tool-permission");
         feedback.show(
