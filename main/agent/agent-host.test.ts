@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openAgentHost } from "../../test/agent-host-stage";
 import { type AgentStep, agentScript } from "../../test/scripted-agent";
 import type { AccessQuestion, AgentHostInputs } from "./agent-host-inputs";
@@ -191,6 +191,8 @@ test("an agent can't name a project in the user's place", async () => {
 });
 
 test("an agent that dies instead of answering fails the turn", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
   const { host, send, settled, told } = await openAgentHost();
   await send("ask", { say: "The connection timed out" }, { die: "Broken pipe" });
   await settled();
@@ -201,6 +203,8 @@ test("an agent that dies instead of answering fails the turn", async () => {
   await send("ask", { die: "Broken pipe" });
   await settled();
   expect(await fault()).toBeNull();
+  // The text of a failure may hold a key.
+  expect(warn.mock.lastCall).toEqual(["A provider failed instead of answering:", "Error"]);
 });
 
 test("an agent that stops by itself ends the turn for the user too", async () => {

@@ -1,4 +1,5 @@
 import { activityBegin, emptyActivity } from "../../common/agent-activity";
+import { errorName } from "../../common/error-name";
 import type { ProviderId } from "../../common/settings";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { LaunchChoice } from "./agent-launch";
@@ -166,7 +167,8 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
     try {
       result = await work();
     } catch (error) {
-      console.warn("A provider failed instead of answering", error);
+      // Its text may hold what the provider was sent, and so a key.
+      console.warn("A provider failed instead of answering:", errorName(error));
       result = { outcome: "failed" };
     }
     await ends.settle(turn, result);

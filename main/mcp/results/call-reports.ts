@@ -1,3 +1,4 @@
+import { errorName } from "../../../common/error-name";
 import type { McpToolAction } from "../../../common/mcp-connections";
 import type { McpResultDiagnostic } from "../../security/mcp-result-check";
 import type { McpWithheldReason } from "./refusal-texts";
@@ -41,13 +42,8 @@ export function reportWithheldResult(result: WithheldResult): void {
     provider: isProvider(provider) ? provider : "unknown",
     ...{ actionClass, lifecyclePhase: "proxy_result", resultChars: text.length },
     payload: parseJsonDocument(text) ? "json" : "text",
-    ...("error" in result && { errorName: nameOf(error) }),
+    ...("error" in result && { errorName: errorName(error) }),
   });
-}
-
-function nameOf(error: unknown): string {
-  const name = error instanceof Error ? error.name : "";
-  return /^[A-Za-z][A-Za-z0-9]{0,40}$/.test(name) ? name : "Unknown";
 }
 
 const LABEL = /^[\w.-]{1,64}$/;
