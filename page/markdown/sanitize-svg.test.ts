@@ -24,6 +24,7 @@ test.each([
   ["a document type", "<!doctype svg><svg></svg>"],
   ["a script address in a label", "<svg><text>javascript:x</text></svg>"],
   ["an element that closes up", "<svg><scr<iframe></iframe>ipt x></svg>"],
+  ["handlers within handlers", `<svg${" o".repeat(20_000)} onx=""${'nx=""'.repeat(20_000)}></svg>`],
   ["more than 5,000,000 characters", `<svg>${"x".repeat(4_999_990)}</svg>`],
 ])("refuses %s", (_case, svg) => {
   expect(sanitizeSvg(svg)).toBeUndefined();

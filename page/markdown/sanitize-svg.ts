@@ -2,6 +2,8 @@ import { replaceSpans, withoutSpans } from "./remove-spans";
 import { isSafeDiagramLink } from "./safe-links";
 
 const DIAGRAM_SVG_LIMIT = 5_000_000;
+/** A renderer writes no handlers within handlers. Each layer costs a look through the whole text. */
+const MAX_HANDLER_LAYERS = 20;
 
 /** They never survive in a drawing. */
 export const REMOVED_ELEMENTS = [
@@ -35,8 +37,9 @@ export function sanitizeSvg(text: string): string | undefined {
     svg = withoutSpans(svg, tag(name), new RegExp(`</${name}\\s*>`, "gi"));
     svg = withoutSpans(svg, tag(name), />/g);
   }
-  svg = withoutHandlers(svg);
-  svg = svg.replace(TARGET, (attribute, double, single) => {
+  const inert = withoutHandlers(svg);
+  if (inert === undefined) return undefined;
+  svg = inert.replace(TARGET, (attribute, double, single) => {
     const target = (double ?? single).trim();
     return PICTURE.test(target) || isSafeDiagramLink(target) ? attribute : "";
   });
@@ -55,7 +58,12 @@ function tag(name: string) {
 }
 
 /** What is left can close up to another handler, so it is looked through until nothing is found. */
-function withoutHandlers(svg: string): string {
-  const rest = svg.replace(HANDLER, "");
-  return rest === svg ? svg : withoutHandlers(rest);
+function withoutHandlers(svg: string): string | undefined {
+  let rest = svg;
+  for (let layer = 0; layer <= MAX_HANDLER_LAYERS; layer += 1) {
+    const before = rest;
+    rest = before.replace(HANDLER, "");
+    if (rest === before) return rest;
+  }
+  return undefined;
 }
