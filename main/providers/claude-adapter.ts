@@ -8,7 +8,7 @@ import { driveAgent } from "./acp-lanes";
 import type { LineTransport } from "./line-transport";
 
 const CLAUDE_ACP_PACKAGE = "@agentclientprotocol/claude-agent-acp";
-const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
+export const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
 /** What the user has to install. */
 export const CLAUDE_ACP_RELEASE = `${CLAUDE_ACP_PACKAGE}@${CLAUDE_ACP_PINNED_VERSION}`;
 

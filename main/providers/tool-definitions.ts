@@ -1,3 +1,5 @@
+import { CLAUDE_ACP_PINNED_VERSION } from "./claude-adapter";
+
 /** Where a tool's latest version is told. */
 export type VersionSource =
   | { npm: string }
@@ -11,6 +13,8 @@ export interface ToolDefinition {
   /** In the order in which they are looked for. */
   commands: readonly string[];
   latest?: VersionSource;
+  /** The one version that Vantor can use: a later one is no update. */
+  pinned?: string;
   /** What makes it update itself. */
   updater?: readonly string[];
   note?: string;
@@ -54,7 +58,8 @@ export const TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   },
   {
     ...{ id: "acp-claude", name: "Claude ACP adapter", commands: ["claude-agent-acp"] },
-    ...{ latest: { npm: CLAUDE_ACP }, docsUrl: `${PACKAGES}/${CLAUDE_ACP}` },
+    ...{ latest: { npm: CLAUDE_ACP }, pinned: CLAUDE_ACP_PINNED_VERSION },
+    docsUrl: `${PACKAGES}/${CLAUDE_ACP}`,
   },
   {
     ...{ id: "acp-codex", name: "Codex ACP adapter", commands: ["codex-acp"] },

@@ -68,8 +68,10 @@ test("compares with what is published, and remembers it", async () => {
     "bin/claude": "echo '2.10.0 (Claude Code)'",
     "bin/aws": "echo aws-cli/2.9.1 Python/3.1",
     "bin/copilot": "echo 1.0.0",
+    "bin/claude-agent-acp": "echo 0.83.0",
   });
   await publish({
+    "/@agentclientprotocol%2Fclaude-agent-acp/latest": { version: "0.101.0" },
     "/@anthropic-ai%2Fclaude-code/latest": { version: "2.9.0" },
     "/repos/aws/aws-cli/tags": [{ name: "release" }, { name: "v2.10.0" }],
     "/dist/index.json": [
@@ -88,6 +90,9 @@ test("compares with what is published, and remembers it", async () => {
   expect((await states(true)).slice(0, 3)).toEqual(known);
   expect((await states(false)).slice(0, 3)).toEqual(known);
   expect((await states(false))[3]).toMatch(/^98\.0\.0: /);
+  // Vantor works with no later one.
+  const adapter = row(await inventory.scan(false), "acp-claude");
+  expect(adapter).toMatchObject({ latest: "0.101.0", update: "Up to date" });
 });
 
 test("updates only what can safely update itself", async () => {

@@ -86,9 +86,10 @@ export function createToolInventoryService(input: Input) {
   async function scan(checkLatest: boolean): Promise<ToolInventorySnapshot> {
     const rows = await Promise.all(TOOL_DEFINITIONS.map(localRow));
     if (checkLatest) {
-      const lookups = TOOL_DEFINITIONS.map(async ({ id, latest: source }, index) => {
+      const lookups = TOOL_DEFINITIONS.map(async ({ id, latest: source, pinned }, index) => {
         const latest = source ? await latestVersion(source) : "";
-        return [id, { latest, update: updateState(rows[index]?.installed ?? "", latest) }] as const;
+        const wanted = latest && (pinned ?? latest);
+        return [id, { latest, update: updateState(rows[index]?.installed ?? "", wanted) }] as const;
       });
       published = new Map(await Promise.all(lookups));
     }
