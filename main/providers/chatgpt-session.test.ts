@@ -1,9 +1,11 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { lazy } from "../../base/lazy";
 import { openCodexPeer } from "../../test/fakes/codex-app-server";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { type ChatGptSessionInput, createChatGptSession } from "./chatgpt-session";
+import { adapterOf } from "./provider-adapters";
 
 const SIGNED_OUT = { "account/read": { account: null } };
 const LOGIN = { authUrl: "https://auth.example.com/begin", loginId: "one" };
@@ -93,11 +95,19 @@ test("reads limits and models, and keeps what it knows when a page of them fails
 test("a Codex that ends is told of, and started again when it is needed", async () => {
   const codex = await openCodexPeer();
   const { session } = open(codex);
+  session.setSelected(true);
+  const adapter = adapterOf(
+    lazy(() => session),
+    () => "Blocked",
+  );
   expect((await session.status()).detail).toBe("ada@example.com (plus)");
   codex.die();
   await expect.poll(() => !session.view().connected).toBeTruthy();
   expect(session.view().detail).toBe("ChatGPT connection closed.");
+  expect(adapter.usable()).toBe(true);
   expect((await session.status()).connected).toBe(true);
+  await session.signOut();
+  expect(adapter.usable()).toBe(false);
 });
 
 test("keeps the sign-in from one start to the next, but nothing that was said", async () => {

@@ -310,6 +310,8 @@ export function createChatGptSession(input: ChatGptSessionInput) {
     setPreferences(preferences: ModelPreferences) {
       state.preferences = preferences;
     },
+    /** Codex has ended by itself. The next turn starts it again, and may find the user signed in. */
+    isLost: () => state.notice === CONNECTION_CLOSED || state.notice === START_FAILED,
     /** Starts Codex when it does not run. */
     async status(): Promise<ChatGptConnection> {
       if (!codex) await ensureReady();

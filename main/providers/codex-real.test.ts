@@ -233,12 +233,13 @@ codexTest("a cancelled agent stops before its next step", async () => {
 });
 
 codexTest.each([
-  ["killed", "SIGKILL", "status: Failed"],
-  ["frozen", "SIGSTOP", "exit: Cancelled"],
+  ["killed", "openai-api", "SIGKILL", "status: Failed"],
+  ["killed", "openai-chatgpt", "SIGKILL", "status: Failed"],
+  ["frozen", "openai-api", "SIGSTOP", "exit: Cancelled"],
 ] as const)(
-  "after a turn whose agent was %s, the next one has a new agent",
-  async (_how, signal, end) => {
-    const { api, host, settled, told } = await openRealCodex("openai-api", () =>
+  "after a turn whose agent was %s (%s), the next one has a new agent",
+  async (_how, provider, signal, end) => {
+    const { api, host, settled, told } = await openRealCodex(provider, () =>
       api.requests.length === 1 ? "hang" : [say("Here again.")],
     );
     await host.send({ mode: "ask", text: "Hello" });

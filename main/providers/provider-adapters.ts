@@ -29,6 +29,8 @@ export function createProviderAdapters(
 
 interface TurnSession {
   view(): { connected: boolean; selected: boolean };
+  /** Not connected now, but the next turn may connect it again. */
+  isLost?(): boolean;
   sendTurn(turn: ProviderTurn): Promise<TurnOutcome>;
   release(conversationId: string): void;
   stop(): void | Promise<void>;
@@ -39,7 +41,7 @@ export function adapterOf(require: Lazy<TurnSession>, blockedText: () => string)
     active: () => require().view().selected,
     usable() {
       const { connected, selected } = require().view();
-      return connected && selected;
+      return selected && (connected || require().isLost?.() === true);
     },
     blockedText,
     sendTurn: (turn) => require().sendTurn(turn),
