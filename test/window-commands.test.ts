@@ -133,6 +133,19 @@ test("opens and closes a file with the keys that the menu shows", async () => {
   await page.click("#search-back");
 });
 
+test("does nothing behind a dialog", async () => {
+  const { page } = app;
+  await page.click("[data-menu-button=help]");
+  await page.click("[data-command=about]");
+  await page.waitForSelector("#about-vantor:modal");
+  for (const key of ["Shift+K", "`", "n", "Shift+P"]) await page.keyboard.press(`Control+${key}`);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => shown("about-vantor")).toEqual([]);
+  // Keys are handled in order: what they had opened would stand by now.
+  expect(await shown("settings-region", "bottom-panel", "command-palette")).toEqual([]);
+  expect(await page.locator(".editor-tab").count()).toBe(0);
+});
+
 test("changes what the centre shows", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+P");

@@ -23,10 +23,12 @@ const SHORTCUTS: readonly (readonly [chord: string, command: string, menuItem?: 
 
 export function bindShellShortcuts(editor: ShellEditor, runCommand: (command: string) => void) {
   function isPossible(command: string, menuItem?: string) {
+    // Behind a dialog nobody sees what happens. The palette gives way, though not to these two.
+    const needsNoDialog = ["close-tab", "save"].includes(command);
+    const inTheWay = needsNoDialog ? "dialog:modal" : "dialog:modal:not(#command-palette)";
+    if (document.querySelector(inTheWay)) return false;
     const context = editor.menuBatchContext();
     if (menuItem) return editorMenuBatchEnabled(menuItem, context);
-    // Behind a dialog nobody sees what is closed or saved.
-    if (["close-tab", "save"].includes(command)) return !document.querySelector("dialog:modal");
     if (command !== "split-editor-right") return true;
     return editor.getSplitMenuState().canSplit && !context.commandRunning;
   }
