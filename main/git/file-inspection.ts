@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { atPinnedPath } from "../../base/pinned-folder";
 import type { GitSkippedPath } from "../../common/git-actions";
 import type { SafeguardFinding } from "../../common/safeguard-findings";
+import { SAVE_TEMPORARIES } from "../projects/document-file";
 import { readPlainFile } from "../projects/plain-file";
 import { isSamePath } from "../projects/root-jail";
 import { toSafeguardFinding } from "../security/folder-scan";
@@ -108,7 +109,8 @@ export async function stageableFiles(
   requested: string,
   safeguardEnabled: boolean,
 ): Promise<{ files: string[] } | { held: string }> {
-  const args = ["ls-files", "-z", "--cached", "--others", "--exclude-standard", "--", requested];
+  const others = ["--others", "--exclude-standard", `--exclude=${SAVE_TEMPORARIES}`];
+  const args = ["ls-files", "-z", "--cached", ...others, "--", requested];
   const files = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
   if (!files || files.length > MAX_CANDIDATES) return { held: requested };
   for await (const { path } of heldBack(repository, files, safeguardEnabled)) return { held: path };

@@ -5,6 +5,7 @@ import type { GitIndexMutation } from "../../common/git-actions";
 import type { PolicyDecision } from "../../common/settings";
 import { gitProject } from "../../test/git-project";
 import { cloudKeyId } from "../../test/made-up-secrets";
+import { saveTemporaryFor } from "../projects/document-file";
 import { createStagedAuthorizations } from "./staged-authorizations";
 import { createGitStaging } from "./staging";
 
@@ -154,6 +155,17 @@ test("Stage All holds back what is flagged and what is no plain file", async () 
   expect(await mutate("stage", "keys.txt")).toMatchObject({ status: "changed" });
   expect(await mutate("stage", "link")).toMatchObject({ status: "blocked" });
   expect(project.staged()).toEqual(["a.txt", "b.txt", "keys.txt"]);
+});
+
+test("never stages what a killed save has left behind", async () => {
+  const project = gitProject();
+  project.write({ "src/app.ts": "x", [saveTemporaryFor("src/app.ts")]: "half" });
+  const { mutate } = stagingOf(project);
+  await mutate("stage-all");
+  expect(project.staged()).toEqual(["src/app.ts"]);
+  await mutate("unstage-all");
+  await mutate("stage", "src");
+  expect(project.staged()).toEqual(["src/app.ts"]);
 });
 
 test("refuses to stage a part of too many changes", async () => {

@@ -1,4 +1,6 @@
+import { posix } from "node:path";
 import type { GitLineTotals, GitStatusEntry, GitWorkingTree } from "../../common/git-status";
+import { isSaveTemporary } from "../projects/document-file";
 
 const GIT_STATUS_ENTRY_CAP = 1000;
 
@@ -26,6 +28,8 @@ export function parsePorcelainV2(raw: Buffer, isCut: boolean): GitWorkingTree {
       readHeader(piece, tree);
       continue;
     }
+    // No change of the user's: left out, it is never staged with the others.
+    if (piece.startsWith("? ") && isSaveTemporary(posix.basename(piece.slice(2)))) continue;
     if (tree.entries.length === GIT_STATUS_ENTRY_CAP) return { ...tree, truncated: true };
     // The piece behind a rename is the old path, whatever it looks like.
     const from = piece.startsWith("2 ") ? records.next() : undefined;

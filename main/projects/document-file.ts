@@ -6,8 +6,13 @@ import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
 import { FILE_CHANGED } from "../../common/documents";
 import { isMissing } from "./root-jail";
 
-/** Saves pass through files of this name in the document's own folder. */
+/**
+ * Saves pass through files of this name in the document's own folder. One stays when the computer or
+ * this process dies meanwhile: it may hold the only copy of what was to be saved.
+ */
 const TEMPORARY_NAME = /^\.vantor-save-[0-9a-f-]{36}\.tmp$/;
+/** The same for git. */
+export const SAVE_TEMPORARIES = ".vantor-save-*.tmp";
 
 export function isSaveTemporary(name: string): boolean {
   return TEMPORARY_NAME.test(name);
