@@ -238,6 +238,26 @@ test("changes, switches off and deletes what is stored", async () => {
   expect(main.connections).toEqual([]);
 });
 
+test("switching off or editing keeps what another window has saved meanwhile", async () => {
+  const { page, main, payloads, choice, save } = await openConnections();
+  const stricter = { ...web, permission: "deny", host: "new.test" } as const;
+  await page.getByText("SSH · deploy@web.test:22 · Shop").waitFor();
+  main.connections = [stricter, sales];
+  await page.getByRole("button", { name: "Disable web" }).click();
+  await expect
+    .poll(() => payloads("vantor:connections:save"))
+    .toEqual([{ ...stricter, enabled: false }]);
+
+  await page.getByText("SSH · deploy@new.test:22 · Shop").waitFor();
+  main.connections = [{ ...stricter, host: "newer.test" }, sales];
+  await page.getByRole("button", { name: "Edit web" }).click();
+  await expect.poll(() => choice("Command authority").inputValue()).toBe("deny");
+  await save();
+  await expect
+    .poll(() => payloads("vantor:connections:save").at(-1))
+    .toEqual({ ...stricter, host: "newer.test" });
+});
+
 test("a server whose project is gone can only get another one", async () => {
   const { page, payloads, dialog, choice, save } = await openConnections([
     { ...web, projectId: GONE },

@@ -85,7 +85,7 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
         "div",
         { className: "connection-actions" },
         button(enabled ? "Disable" : "Enable", isGone || !isSupported, () =>
-          save({ ...record, enabled: !enabled }),
+          save(readAgain(record).then((stored) => ({ ...stored, enabled: !enabled }))),
         ),
         button("Edit", !isEditable, () => openEditor(record)),
         button("Delete", isGone, () => remove(record)),
@@ -105,11 +105,19 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
     return [...parts, project?.name ?? "Unavailable project"].join(" · ");
   }
 
+  /** Another window may have changed it since this one showed it. */
+  async function readAgain(shown: ConnectionRecord): Promise<ConnectionRecord> {
+    const { connections } = await vantor.security.summary();
+    return connections.find(({ id }) => id === shown.id) ?? shown;
+  }
+
   /** Answers what kept it from being saved. */
-  async function save(request: ConnectionSaveRequest): Promise<string | undefined> {
+  async function save(
+    request: ConnectionSaveRequest | Promise<ConnectionSaveRequest>,
+  ): Promise<string | undefined> {
     error.textContent = "";
     try {
-      await vantor.connections.save(request);
+      await vantor.connections.save(await request);
     } catch (failure) {
       const text = settingsError(userText(failure), "The connection could not be saved.");
       error.textContent = text;
@@ -131,8 +139,9 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
     }
   }
 
-  function openEditor(record?: ConnectionRecord) {
+  function openEditor(shown?: ConnectionRecord) {
     return oneAtATime(async () => {
+      const record = shown && (await readAgain(shown).catch(() => shown));
       const terminal = await vantor.terminal.profiles().catch(() => NO_PROFILES);
       const { summary, projects } = state;
       if (!summary) return;
