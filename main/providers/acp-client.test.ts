@@ -109,6 +109,16 @@ test.each<[string, string, Answers, Partial<AcpTurn>?, Partial<AcpClientOptions>
   ["fails with a reason", "Overloaded", { "session/prompt": new Error("Overloaded") }],
   ["fails with a key", "Agent request failed.", { "session/prompt": new Error("Bad SK-1") }],
   ["fails without a reason", "Agent session/prompt failed.", { "session/prompt": new Error("") }],
+  [
+    "says more than anyone could read",
+    "Agent reply is too long.",
+    {
+      "session/prompt"(tell: (message: object) => void) {
+        for (let count = 0; count < 9; count += 1) tell(update("new", text("x".repeat(1_000_000))));
+        return { stopReason: "end_turn" };
+      },
+    },
+  ],
 ])("a turn fails when the agent %s", async (_, error, answers, input, options) => {
   const { transport } = agentWith(answers);
   const result = await openAcp(transport, { ...OPTIONS, ...options }).turn(turnWith(input).turn);

@@ -21,6 +21,8 @@ import { acpPromptUsage } from "./usage-readers";
 
 const HANDSHAKE_MS = 60_000;
 const PROMPT_MS = 600_000;
+/** Far more than a model can say in one turn. */
+const MAX_REPLY_LENGTH = 8 * 1024 * 1024;
 
 const CANCELLED = { outcome: { outcome: "cancelled" } };
 
@@ -303,11 +305,17 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
   }
 
   function hearText(running: RunningTurn, text: string) {
+    if (running.reply.length + text.length > MAX_REPLY_LENGTH) {
+      throw new Error(`${providerName} reply is too long.`);
+    }
     running.reply += text;
     if (!options.streamText) return;
-    const lines = (running.unfinishedLine + text).split("\n");
-    running.unfinishedLine = lines.pop() ?? "";
-    for (const line of lines) running.input.onText(line);
+    const [end = "", ...lines] = text.split("\n");
+    running.unfinishedLine += end;
+    for (const line of lines) {
+      running.input.onText(running.unfinishedLine);
+      running.unfinishedLine = line;
+    }
   }
 
   function tellRest({ input, reply, unfinishedLine }: RunningTurn) {
