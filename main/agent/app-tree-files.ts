@@ -81,10 +81,11 @@ export async function sameBytes(one: string, other: string): Promise<boolean> {
   }
 }
 
+/** What can't be looked at counts as there: else it would be written anew, without what it held. */
 export async function exists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
-    () => false,
+    ({ code }: NodeJS.ErrnoException) => code !== "ENOENT" && code !== "ENOTDIR",
   );
 }
 
