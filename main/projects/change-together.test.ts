@@ -26,3 +26,21 @@ test("what can't be put back at once is put back later", async () => {
   expect(read()).toEqual(["old", "old"]);
   expect(existsSync(join(folder, "undo"))).toBe(false);
 });
+
+test("what a start can't put back is put back later, and undoes nothing that changed since", async () => {
+  const folder = temporaryFolder();
+  const [one, two] = [join(folder, "one"), join(folder, "two")];
+  for (const path of [one, two]) writeFileSync(path, "half done");
+  writeFileSync(join(folder, "undo"), JSON.stringify({ one: "old", two: "old" }));
+  mkdirSync(`${two}.tmp`);
+  const open = () => createCommonChange(folder, ["one", "two"], "undo");
+  const common = open();
+  common.undoHalfDone();
+  expect(readFileSync(one, "utf8")).toBe("old");
+  writeFileSync(one, "new");
+
+  rmdirSync(`${two}.tmp`);
+  await common.change(async () => undefined);
+  open().undoHalfDone();
+  expect([one, two].map((path) => readFileSync(path, "utf8"))).toEqual(["new", "old"]);
+});

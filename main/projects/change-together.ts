@@ -13,7 +13,7 @@ const RETRY_MS = 5000;
 export function createCommonChange(folder: string, names: readonly string[], undoName: string) {
   const undoPath = join(folder, undoName);
   /** What the files held before a change that failed, until all of it is there again. */
-  let unfinished: Record<string, string | null> | undefined;
+  let unfinished: Record<string, unknown> | undefined;
   let retry: NodeJS.Timeout | undefined;
 
   /** By file name; null for a file that is not there. */
@@ -23,7 +23,10 @@ export function createCommonChange(folder: string, names: readonly string[], und
     return Object.fromEntries(names.map((name, at) => [name, found[at] ?? null]));
   }
 
-  /** Synchronous, so that at a start nobody reads the files before. False when a file stays as it is. */
+  /**
+   * Synchronous, so that at a start nobody reads the files before. False when a file stays as it is.
+   * Those that are put back leave the record: they may change again before the next try.
+   */
   function restore(before: Record<string, unknown>): boolean {
     let isComplete = true;
     for (const name of names) {
@@ -36,6 +39,7 @@ export function createCommonChange(folder: string, names: readonly string[], und
         } else if (text === null) {
           rmSync(path, { force: true });
         }
+        delete before[name];
       } catch (error) {
         isComplete = false;
         console.warn(`${path} could not be put back:`, error);
@@ -71,7 +75,10 @@ export function createCommonChange(folder: string, names: readonly string[], und
     undoHalfDone(): void {
       try {
         const before: unknown = JSON.parse(readFileSync(undoPath, "utf8"));
-        if (isPlainObject(before)) restore(before);
+        if (!isPlainObject(before)) return;
+        // Left to the next start, it would take back what the user has changed by then.
+        unfinished = before;
+        finishUndo();
       } catch {
         // Nothing was half done, or the disk can only be read: the application starts all the same.
       }
