@@ -55,16 +55,15 @@ export function registerGitRequests(services: Services): void {
     const inTurn = queues.get(projectId) ?? createSerialQueue();
     queues.set(projectId, inTurn);
     return toolSlots.hold(slotsOf(sender).change, (signal) => {
-      const start = () => run({ pageId: sender.pageId, signal });
-      let hasStarted = false;
-      const outcome = inTurn(() => {
-        hasStarted = true;
-        return start();
-      });
+      let outcome: Promise<GitActionResult> | undefined;
+      const start = () => {
+        outcome ??= run({ pageId: sender.pageId, signal });
+        return outcome;
+      };
       const cancelled = new Promise<void>((resolve) => {
         signal.addEventListener("abort", () => resolve());
       });
-      return Promise.race([outcome, cancelled.then(() => (hasStarted ? outcome : start()))]);
+      return Promise.race([inTurn(start), cancelled.then(start)]);
     });
   }
 
