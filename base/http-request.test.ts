@@ -64,7 +64,9 @@ test.each<[string, RequestListener, Partial<Parameters<typeof request>[0]>, obje
 test("waits for no body that nobody wants", async () => {
   const url = await serve((_, response) => response.writeHead(200, { a: "b" }).write("x"));
   expect(await request({ ...limits, url, maxBytes: 0 })).toMatchObject({
-    ...{ status: 200, headers: { a: "b" }, text: "" },
+    status: 200,
+    headers: { a: "b" },
+    text: "",
   });
 });
 

@@ -94,7 +94,8 @@ export function createPtyAdapter(): PtyAdapter {
           // Nor may its descriptor be its own any more.
           if (!output.hasEnded()) terminal.resize(cols, rows);
         },
-        ...{ pause: output.pause, resume: output.resume },
+        pause: output.pause,
+        resume: output.resume,
         close() {
           // Its number may be somebody else's by now.
           if (output.hasEnded()) return;

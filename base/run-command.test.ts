@@ -41,7 +41,9 @@ test.each(["timeout", "aborted"])(
     // Both ignore the polite request, and are ended by force two seconds later.
     const script = "trap '' TERM; sleep 60 & echo $!; wait";
     const { stdout, stopped } = await runCommand("sh", ["-c", script], {
-      ...{ maxBytes: 100, timeoutMs: 60_000, signal: controller.signal },
+      maxBytes: 100,
+      timeoutMs: 60_000,
+      signal: controller.signal,
       stopWhen() {
         if (reason === "aborted") controller.abort();
         vi.advanceTimersByTime(62_000);

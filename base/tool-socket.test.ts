@@ -13,7 +13,10 @@ const run = promisify(execFile);
 function openSocket(options: Partial<ToolSocketOptions> = {}) {
   const path = join(temporaryFolder(), "tools", "tools.sock");
   const socket = createToolSocket({
-    ...{ name: "Test", path, pipeName: "vantor-test", maxLineBytes: 100 },
+    name: "Test",
+    path,
+    pipeName: "vantor-test",
+    maxLineBytes: 100,
     answer: async (line) => `<${line}>`,
     ...options,
   });

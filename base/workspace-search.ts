@@ -15,8 +15,22 @@ const SEARCH_FILE_BYTES = 256 * 1024;
 export const MAX_SHOWN_LINE = 400;
 
 const SKIP_DIRS = new Set([
-  ...[".git", "node_modules", "build", "vendor", "third_party", ".venv", "__pycache__", ".vs"],
-  ...[".idea", "bin", "obj", "dist", "out", ".tmpcl", "coverage", ".cache"],
+  ".git",
+  "node_modules",
+  "build",
+  "vendor",
+  "third_party",
+  ".venv",
+  "__pycache__",
+  ".vs",
+  ".idea",
+  "bin",
+  "obj",
+  "dist",
+  "out",
+  ".tmpcl",
+  "coverage",
+  ".cache",
 ]);
 
 const SECRET_ENDINGS = [".pem", ".key", ".pfx", ".p12"];

@@ -84,7 +84,8 @@ test("finds files by a part of their path, whose stars mean nothing", async () =
   expect(all).toHaveLength(6);
   const some = { query: root, max_results: 2 };
   expect(await executeWorkspaceTool("workspace_find_files", some, [root])).toMatchObject({
-    ...{ count: 2, truncated: true },
+    count: 2,
+    truncated: true,
   });
 });
 
@@ -95,7 +96,9 @@ test("an expression that would take others for ever is answered at once", async 
 
 test("links are followed within the roots, and no further", async () => {
   const folder = tree({
-    ...{ "one/a.txt": "todo", "two/b.txt": "todo", "outside/secret.txt": "todo" },
+    "one/a.txt": "todo",
+    "two/b.txt": "todo",
+    "outside/secret.txt": "todo",
   });
   const at = (name: string) => join(folder, name);
   symlinkSync(at("outside"), at("one/out"));

@@ -19,8 +19,15 @@ export function createDroppedFiles(lookUp: (files: readonly File[]) => Promise<s
       for (const file of files) transfer.items.add(file);
       const { clientX, clientY, ctrlKey, shiftKey, altKey, metaKey } = event;
       const again = new DragEvent("drop", {
-        ...{ bubbles: true, cancelable: true, composed: true },
-        ...{ clientX, clientY, ctrlKey, shiftKey, altKey, metaKey },
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        clientX,
+        clientY,
+        ctrlKey,
+        shiftKey,
+        altKey,
+        metaKey,
         dataTransfer: transfer,
       });
       replayed.add(again);

@@ -4,8 +4,12 @@ import { groupCursorModels, parseCursorModelVariant, resolveCursorAcpModel } fro
 test.each([
   ["gpt-5-high-fast", "GPT-5 High Fast", "gpt-5", "GPT-5", "high-fast", "High Fast"],
   [
-    ...["claude-4-sonnet-thinking", "Claude 4 Sonnet (Thinking)"],
-    ...["claude-4-sonnet", "Claude 4 Sonnet", "thinking", "Thinking"],
+    "claude-4-sonnet-thinking",
+    "Claude 4 Sonnet (Thinking)",
+    "claude-4-sonnet",
+    "Claude 4 Sonnet",
+    "thinking",
+    "Thinking",
   ],
   ["cursor-small", "Cursor Small", "cursor-small", "Small", "", ""],
   ["gpt-5.1-codex-max-xhigh", "", "gpt-5.1-codex", "gpt-5.1-codex-max-xhigh", "max", "Max"],
@@ -40,8 +44,12 @@ test("makes one model of its variants, the best choice first", () => {
 });
 
 const ADVERTISED = [
-  ...["default[]", "gpt-5[reasoning=medium]", "gpt-5[reasoning=high]"],
-  ...["gpt-5[reasoning=high,fast=true]", "sonnet[thinking=false]", "sonnet[ Thinking = TRUE ]"],
+  "default[]",
+  "gpt-5[reasoning=medium]",
+  "gpt-5[reasoning=high]",
+  "gpt-5[reasoning=high,fast=true]",
+  "sonnet[thinking=false]",
+  "sonnet[ Thinking = TRUE ]",
 ];
 
 test.each([

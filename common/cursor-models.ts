@@ -24,7 +24,15 @@ const MAX_SUFFIXES = 8;
 
 /** As labels write them at their end. */
 const VARIANT_WORDS = [
-  ...["Fast", "Thinking", "Extra High", "High", "Medium", "Low", "Max", "None", "1M"],
+  "Fast",
+  "Thinking",
+  "Extra High",
+  "High",
+  "Medium",
+  "Low",
+  "Max",
+  "None",
+  "1M",
 ];
 const MAX_WORDS = 12;
 
@@ -101,7 +109,13 @@ export function groupCursorModels(
 const shorter = (one: string, other: string) => (other.length < one.length ? other : one);
 
 const PREFERENCES: Record<string, number> = {
-  ...{ high: 100, "": 95, medium: 90, low: 70, xhigh: 60, max: 55, none: 40 },
+  high: 100,
+  "": 95,
+  medium: 90,
+  low: 70,
+  xhigh: 60,
+  max: 55,
+  none: 40,
 };
 
 function preferenceOf({ qualityKey }: CursorModelVariant): number {

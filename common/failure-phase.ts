@@ -5,8 +5,13 @@ const CONNECTION_PHASES: readonly (readonly [phase: string, signs: readonly stri
   [
     "Disconnected",
     [
-      ...["connection closed", "disconnected", "acpclosed", "transport write failed"],
-      ...["could not start cursor acp", "createpipe", "createprocess"],
+      "connection closed",
+      "disconnected",
+      "acpclosed",
+      "transport write failed",
+      "could not start cursor acp",
+      "createpipe",
+      "createprocess",
     ],
   ],
   [
@@ -16,8 +21,13 @@ const CONNECTION_PHASES: readonly (readonly [phase: string, signs: readonly stri
   [
     "Connection error",
     [
-      ...["cli was not found", "sessions are not enabled", "initialize failed"],
-      ...["session/new", "session/load", "unsupported acp", "invalid acp"],
+      "cli was not found",
+      "sessions are not enabled",
+      "initialize failed",
+      "session/new",
+      "session/load",
+      "unsupported acp",
+      "invalid acp",
     ],
   ],
 ];

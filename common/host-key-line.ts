@@ -15,8 +15,11 @@ type HostKeyLine =
 const MAX_INPUT = 4096;
 
 const HOST_KEY_TYPES = [
-  ...["ssh-ed25519", "ssh-rsa"],
-  ...["ecdsa-sha2-nistp256", "ecdsa-sha2-nistp384", "ecdsa-sha2-nistp521"],
+  "ssh-ed25519",
+  "ssh-rsa",
+  "ecdsa-sha2-nistp256",
+  "ecdsa-sha2-nistp384",
+  "ecdsa-sha2-nistp521",
 ];
 
 const PASTE_A_KEY = "Paste the full pinned SSH public host key, for example ssh-ed25519 AAAA…";

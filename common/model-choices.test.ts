@@ -21,7 +21,8 @@ const CATALOG: AgentCatalog = {
       chatGptModel("one", ["low", "high"]),
       chatGptModel("two", ["minimal", "xhigh"]),
     ],
-    ...{ selectedModel: "two", selectedEffort: "medium" },
+    selectedModel: "two",
+    selectedEffort: "medium",
   },
   openAiApi: { selectedModel: "gpt" },
   claudeAccount: { connected: true, selectedModel: "gpt", selectedEffort: "minimal" },
@@ -54,7 +55,8 @@ test.each<[AgentCatalog["provider"], string, string]>([
 test("offers nothing of a Claude account that is not connected", () => {
   const catalog: AgentCatalog = {
     ...CATALOG,
-    ...{ provider: "claude", claudeAccount: { connected: false } },
+    provider: "claude",
+    claudeAccount: { connected: false },
   };
   expect(agentModelChoices(catalog).choices).toEqual([]);
   expect(agentEffortChoices(catalog).choices).toEqual([]);

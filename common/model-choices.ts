@@ -75,7 +75,9 @@ export function agentModelChoices(catalog: AgentCatalog): Choices<ModelChoice> {
       return claudeAccount?.connected
         ? {
             choices: CLAUDE_CLI_MODELS.map((id) => ({
-              ...{ id, label: capitalized(id), efforts: CLAUDE_CLI_EFFORTS },
+              id,
+              label: capitalized(id),
+              efforts: CLAUDE_CLI_EFFORTS,
               defaultEffort: CLAUDE_CLI_DEFAULT_EFFORT,
             })),
             selected: claudeCliModel(claudeAccount.selectedModel) ?? CLAUDE_CLI_DEFAULT_MODEL,

@@ -12,9 +12,27 @@ const PREVIEW_EXTENSIONS: Record<PreviewKind, string[]> = {
 
 /** Media that the window can't show and that are no text either. */
 const UNSUPPORTED_EXTENSIONS = [
-  ...["dib", "tif", "tiff", "cur", "heic", "heif", "jxr", "wdp"],
-  ...["mov", "mkv", "avi", "wmv", "mpg", "mpeg", "m2ts", "mts", "3gp"],
-  ...["wma", "aiff", "aif", "amr"],
+  "dib",
+  "tif",
+  "tiff",
+  "cur",
+  "heic",
+  "heif",
+  "jxr",
+  "wdp",
+  "mov",
+  "mkv",
+  "avi",
+  "wmv",
+  "mpg",
+  "mpeg",
+  "m2ts",
+  "mts",
+  "3gp",
+  "wma",
+  "aiff",
+  "aif",
+  "amr",
 ];
 
 /** How the window shows a file of this name; nothing for those that open as text. */

@@ -10,22 +10,22 @@ test.each([
   [
     "notes.MD",
     "# One\n\n## Two \n#Three\n#\n####### Seven\n###### Six",
-    [...["1:0 heading One", "3:1 heading Two", "7:5 heading Six"]],
+    ["1:0 heading One", "3:1 heading Two", "7:5 heading Six"],
   ],
   [
     "a.py",
     "class Shop(Base):\n    async def open(self):\r\n\tdef close():\nclass Bare:\nx = f(1)",
-    [...["1:0 class Shop", "2:1 function open", "3:1 function close", "4:0 class Bare"]],
+    ["1:0 class Shop", "2:1 function open", "3:1 function close", "4:0 class Bare"],
   ],
   [
     "a.ts",
     "export class Shop extends Base {\n  open(door) {\n  private close(): void {",
-    [...["1:0 type Shop extends Base", "3:0 function close"]],
+    ["1:0 type Shop extends Base", "3:0 function close"],
   ],
   [
     "a.ts",
     "export default function run() {}\nasync function walk() {}\nexport type Id = string;",
-    [...["1:0 function run", "2:0 function walk", "3:0 type Id"]],
+    ["1:0 function run", "2:0 function walk", "3:0 type Id"],
   ],
   ["a.cs", "public record Point(int X, int Y);", ["1:0 type Point", "1:0 function Point"]],
   [

@@ -12,8 +12,18 @@ const MAX_NAME_LENGTH = 120;
 export const OUTLINE_TEXT_CAP = 1_000_000;
 
 const TYPE_KEYWORDS = [
-  ...["export default class ", "export class ", "export interface ", "export type "],
-  ...["export enum ", "class ", "struct ", "interface ", "enum ", "namespace ", "record ", "type "],
+  "export default class ",
+  "export class ",
+  "export interface ",
+  "export type ",
+  "export enum ",
+  "class ",
+  "struct ",
+  "interface ",
+  "enum ",
+  "namespace ",
+  "record ",
+  "type ",
 ];
 
 const FUNCTION_START =
@@ -21,8 +31,22 @@ const FUNCTION_START =
 
 /** Words before a parenthesis that are no names of functions. */
 const NO_FUNCTIONS = new Set([
-  ...["if", "for", "while", "switch", "catch", "using", "lock", "foreach", "elif", "elseif"],
-  ...["function", "typeof", "new", "return", "await", "yield"],
+  "if",
+  "for",
+  "while",
+  "switch",
+  "catch",
+  "using",
+  "lock",
+  "foreach",
+  "elif",
+  "elseif",
+  "function",
+  "typeof",
+  "new",
+  "return",
+  "await",
+  "yield",
 ]);
 
 type Found = Pick<OutlineItem, "name" | "kind"> & { level?: number };

@@ -1,5 +1,5 @@
+import { quietly } from "../base/quietly";
 import type { Desktop } from "../desktop/desktop";
-import { quietly } from "./agent/quietly";
 import { registerAgentRequests } from "./agent/requests";
 import { registerBrokerRequests } from "./broker/requests";
 import { registerCoreRequests } from "./core/core-requests";

@@ -1,7 +1,7 @@
 import type { Desktop } from "../desktop/desktop";
-import type { AgentHostInputs } from "./agent/agent-host-inputs";
-import type { ProviderAdapters } from "./agent/provider-adapter";
 import { type AgentServices, createAgentServices } from "./agent/services";
+import type { AgentHostInputs } from "./agent/turns/agent-host-inputs";
+import type { ProviderAdapters } from "./agent/turns/provider-adapter";
 import { type BrokerServices, createBrokerServices } from "./broker/services";
 import { type CoreServices, createCoreServices } from "./core/services";
 import type { StatusStripSources } from "./core/status-strip";
@@ -54,7 +54,10 @@ export interface Services
 export function createServices(desktop: Desktop): Services {
   const ready: ReadyServices = {
     ...createCoreServices(desktop),
-    ...{ agentProviders: {}, agentHostParts: {}, documentFollowers: [], statusStripSources: {} },
+    agentProviders: {},
+    agentHostParts: {},
+    documentFollowers: [],
+    statusStripSources: {},
   };
   const later = () => services;
   const services: Services = {

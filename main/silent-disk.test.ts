@@ -4,8 +4,8 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { silentFoldersBelow } from "../base/folder-probe";
 import { liveValue } from "../test/made-up-secrets";
 import { temporaryFolder } from "../test/temporary-folder";
-import { projectFiles } from "./agent/composer-completions";
-import { scanProject } from "./agent/project-scan";
+import { projectFiles } from "./agent/composer/composer-completions";
+import { scanProject } from "./agent/documents/project-scan";
 import { createQuickOpen } from "./projects/quick-open";
 import { watchTree } from "./projects/tree-watch";
 import { scanFolder } from "./security/folder-scan";
@@ -56,7 +56,9 @@ test.each<[string, () => Promise<string[]>]>([
     async () => {
       const roots = [{ id: "1", path: root, visible: true }];
       const { hits } = await createQuickOpen(async () => roots).quickOpenFiles({
-        ...{ query: "", open: [], recent: [] },
+        query: "",
+        open: [],
+        recent: [],
       });
       return hits.map(({ relativePath }) => relativePath);
     },

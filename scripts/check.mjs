@@ -10,8 +10,20 @@ const { root } = await import("./build.mjs");
 // A folder may import from itself and from these; type-only imports may cross.
 const PANELS = ["common", "bridge", "page/shell", "page/markdown"];
 const SUBSYSTEMS = [
-  ...["projects", "security", "agent", "providers", "workspace-tools", "mcp", "git", "terminal"],
-  ...["intel", "memory", "broker", "browser", "plugins", "account"],
+  "projects",
+  "security",
+  "agent",
+  "providers",
+  "workspace-tools",
+  "mcp",
+  "git",
+  "terminal",
+  "intel",
+  "memory",
+  "broker",
+  "browser",
+  "plugins",
+  "account",
 ];
 const LAYERS = [
   ["common", []],
@@ -24,7 +36,11 @@ const LAYERS = [
   ...SUBSYSTEMS.map((name, index) => [
     `main/${name}`,
     [
-      ...["common", "base", "bridge", "desktop", "main/core"],
+      "common",
+      "base",
+      "bridge",
+      "desktop",
+      "main/core",
       ...SUBSYSTEMS.slice(0, index).map((earlier) => `main/${earlier}`),
     ],
   ]),

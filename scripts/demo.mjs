@@ -17,7 +17,8 @@ await writeFile(join(userData, "projects.json"), `${JSON.stringify({ roots }, un
 }).catch(() => undefined);
 
 Object.assign(process.env, {
-  ...{ XDG_CONFIG_HOME: home, APPDATA: home },
+  XDG_CONFIG_HOME: home,
+  APPDATA: home,
   VANTOR_PROVIDER_FIXTURE: join(scripts, "demo", "agent.mjs"),
   VANTOR_PROVIDER_FIXTURE_BEHAVIOR: "script",
 });

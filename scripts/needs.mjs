@@ -7,8 +7,12 @@ import { fileURLToPath } from "node:url";
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 
 const BROWSERS = [
-  ...["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"],
-  ...["microsoft-edge", "microsoft-edge-stable"],
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "microsoft-edge-stable",
 ];
 const INSTALLED_BROWSERS = [
   "/Applications/Chromium.app",

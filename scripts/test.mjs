@@ -17,7 +17,10 @@ installTools({
   "dbus-daemon": "dbus-daemon",
   "dbus-send": "dbus-bin",
   // What people use in terminals.
-  ...{ zsh: "zsh", fish: "fish", vim: "vim", tmux: "tmux" },
+  zsh: "zsh",
+  fish: "fish",
+  vim: "vim",
+  tmux: "tmux",
 });
 
 const steps = [

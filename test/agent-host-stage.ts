@@ -4,10 +4,10 @@ import { onTestFinished } from "vitest";
 import type { AgentEvent } from "../common/agent-events";
 import type { AgentMode } from "../common/agent-status";
 import { createAgentHost } from "../main/agent/agent-host";
-import type { AgentHostInputs } from "../main/agent/agent-host-inputs";
-import { createAppTree } from "../main/agent/app-tree";
-import { createJobsSession } from "../main/agent/jobs-store";
-import { createTurnGrants } from "../main/agent/turn-grants";
+import { createAppTree } from "../main/agent/documents/app-tree";
+import { createJobsSession } from "../main/agent/jobs/jobs-store";
+import type { AgentHostInputs } from "../main/agent/turns/agent-host-inputs";
+import { createTurnGrants } from "../main/agent/turns/turn-grants";
 import { createProjectRoots } from "../main/projects/project-roots";
 import { type AgentStep, agentScript, createScriptedAgent } from "./scripted-agent";
 import { temporaryFolder } from "./temporary-folder";
@@ -36,7 +36,8 @@ export async function openAgentHost({
   const events: AgentEvent[] = [];
   const watchers = new Set<() => void>();
   const all: AgentHostInputs = {
-    ...{ userDataRoot, turnGrants: createTurnGrants() },
+    userDataRoot,
+    turnGrants: createTurnGrants(),
     projects: projectRoots,
     appTree: createAppTree(userDataRoot, projectRoots),
     providers: agent.providers,
@@ -72,7 +73,15 @@ export async function openAgentHost({
   return {
     /** A test may change them from one turn to the next. */
     inputs: all,
-    ...{ host, agent, jobs, events, userDataRoot, folder, projectRoots, until, told },
+    host,
+    agent,
+    jobs,
+    events,
+    userDataRoot,
+    folder,
+    projectRoots,
+    until,
+    told,
     send: (mode: AgentMode, ...steps: AgentStep[]) =>
       host.send({ mode, text: agentScript("Go on", ...steps) }),
     /** Until no turn runs. */

@@ -17,8 +17,11 @@ test("a turn runs through the window's own requests", async () => {
     window.heard.flatMap((event) => ("text" in event ? [`${event.kind}: ${event.text}`] : [])),
   );
   expect(heard).toEqual([
-    ...["status: Turn accepted", "status: Provider running", "text: One\nTwo"],
-    ...["exit: Exited 0", "status: Completed"],
+    "status: Turn accepted",
+    "status: Provider running",
+    "text: One\nTwo",
+    "exit: Exited 0",
+    "status: Completed",
   ]);
   const [job] = await app.page.evaluate(() => vantor.agent.jobs());
   expect(job).toMatchObject({ state: "succeeded", providerId: "openai-chatgpt" });

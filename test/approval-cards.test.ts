@@ -4,9 +4,17 @@ import { chatId, openChatStage } from "./chat-stage";
 import { openStage } from "./stage";
 
 const card = (id: string, more: Partial<ApprovalCard> = {}): ApprovalCard => ({
-  ...{ approvalId: id, jobId: "j", conversationId: "c", capability: "mcp.external" },
-  ...{ connection: "#tracker", actionClass: "mcp.write", toolName: "close_issue" },
-  ...{ preview: `Close ${id}`, jobScopeAvailable: true, waiting: true, createdMs: 1 },
+  approvalId: id,
+  jobId: "j",
+  conversationId: "c",
+  capability: "mcp.external",
+  connection: "#tracker",
+  actionClass: "mcp.write",
+  toolName: "close_issue",
+  preview: `Close ${id}`,
+  jobScopeAvailable: true,
+  waiting: true,
+  createdMs: 1,
   ...more,
 });
 
@@ -52,7 +60,9 @@ test("a card keeps its tick and the keyboard while others come and go", async ()
   await expect
     .poll(() => sent.at(-1)?.payload)
     .toEqual({
-      ...{ approvalId: "one", allow: true, applyToJob: true },
+      approvalId: "one",
+      allow: true,
+      applyToJob: true,
     });
   // The next card takes the keyboard, and after the last one the composer has it again.
   await page.getByText("Allowed for this job: mcp.write on #tracker").waitFor();

@@ -5,31 +5,58 @@ import type {
   DatabaseConnectionRecord,
   SshConnectionRecord,
 } from "../common/connections";
+import type { HostKeyScanResult } from "../common/host-key-line";
 import type { SecretSummary } from "../common/security-summary";
 import { BANK, GONE, openSecurityStage, SHOP } from "./security-stage";
 
 const KEY = "AAAAC3NzaC1lZDI1NTE5AAAAIGFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFh";
 
 const web: SshConnectionRecord = {
-  ...{ id: "web", kind: "ssh", alias: "web", host: "web.test", port: 22, enabled: true },
-  ...{ user: "deploy", privateKeyName: "key", pinnedHostKey: `ssh-ed25519 ${KEY}` },
-  ...{ permission: "auto", projectId: SHOP, terminalProfileId: "bash" },
+  id: "web",
+  kind: "ssh",
+  alias: "web",
+  host: "web.test",
+  port: 22,
+  enabled: true,
+  user: "deploy",
+  privateKeyName: "key",
+  pinnedHostKey: `ssh-ed25519 ${KEY}`,
+  permission: "auto",
+  projectId: SHOP,
+  terminalProfileId: "bash",
 };
 
 const sales: DatabaseConnectionRecord = {
-  ...{ id: "sales", kind: "database", alias: "sales", host: "db.test", port: 3306, enabled: true },
-  ...{ engine: "mysql", database: "shop", usernameRef: "user", passwordRef: "password" },
-  ...{ projectId: SHOP, sshConnectionId: "web" },
+  id: "sales",
+  kind: "database",
+  alias: "sales",
+  host: "db.test",
+  port: 3306,
+  enabled: true,
+  engine: "mysql",
+  database: "shop",
+  usernameRef: "user",
+  passwordRef: "password",
+  projectId: SHOP,
+  sshConnectionId: "web",
   queryPolicy: {
-    ...{ read: "ask", dataModification: "auto", schemaModification: "ask" },
-    ...{ administrative: "block", unrestricted: true, allowMultipleStatements: true },
+    read: "ask",
+    dataModification: "auto",
+    schemaModification: "ask",
+    administrative: "block",
+    unrestricted: true,
+    allowMultipleStatements: true,
   },
   resultPolicy: { maxRows: 5, maxBytes: 6, timeoutSeconds: 7 },
 };
 
 const secret = (name: string, projectId: string | null = null, sshKey = false): SecretSummary => ({
-  ...{ name, scope: projectId ? "project" : "global", projectId, description: "" },
-  ...{ sshKey, connections: [] },
+  name,
+  scope: projectId ? "project" : "global",
+  projectId,
+  description: "",
+  sshKey,
+  connections: [],
 });
 
 /** The Security page of an unlocked keyring, with these connections. */
@@ -37,18 +64,29 @@ async function openConnections(connections: ConnectionRecord[] = [web, sales]) {
   const main = {
     connections,
     refusal: "",
-    hostKey: Promise.resolve({ ok: false, message: "No." }),
+    hostKey: Promise.resolve<HostKeyScanResult>({ ok: false, message: "No." }),
   };
   const secrets = [
-    ...[secret("key", null, true), secret("hidden", null, true), secret("hidden", SHOP)],
-    ...[secret("other", BANK, true), secret("user"), secret("password")],
+    secret("key", null, true),
+    secret("hidden", null, true),
+    secret("hidden", SHOP),
+    secret("other", BANK, true),
+    secret("user"),
+    secret("password"),
   ];
   const { page, payloads } = await openSecurityStage({
     "vantor:keyring:status": () => ({ state: "unlocked" }),
     "vantor:keyring:list": () => [],
     "vantor:security:summary": () => ({
-      ...{ keyring: "Unlocked", keyringState: "unlocked", keyPairs: 0, ssh: 0, database: 0 },
-      ...{ connections: main.connections, secrets, paths: [], mcp: [] },
+      keyring: "Unlocked",
+      keyringState: "unlocked",
+      keyPairs: 0,
+      ssh: 0,
+      database: 0,
+      connections: main.connections,
+      secrets,
+      paths: [],
+      mcp: [],
     }),
     "vantor:terminal:profiles": () => ({
       defaultProfileId: "zsh",
@@ -117,19 +155,19 @@ test("adds a server once every field is right, and pins the key that it presents
   await fetch.press("Enter");
   await problem("No.");
   await hasKeyboard(fetch);
-  let answer: (key: { ok: boolean; message: string }) => void = () => undefined;
+  let answer: (key: HostKeyScanResult) => void = () => undefined;
   main.hostKey = new Promise((resolve) => {
     answer = resolve;
   });
   await fetch.click();
   await problem("Contacting slow.test:22… no credentials are sent.");
   await field("Host").fill("web.test");
-  const key = { ok: true, keyType: "ssh-ed25519", fingerprint: "SHA256:abc", message: "" };
-  answer({ ...key, ...{ hostKey: "ssh-ed25519 of another host" } });
+  const key = { ok: true, keyType: "ssh-ed25519", fingerprint: "SHA256:abc" } as const;
+  answer({ ...key, hostKey: "ssh-ed25519 of another host" });
   // It was another server's.
   await expect.poll(() => fetch.isEnabled()).toBe(true);
   await expect.poll(() => dialog.getByText("The server presented").count()).toBe(0);
-  main.hostKey = Promise.resolve({ ...key, ...{ hostKey: web.pinnedHostKey } });
+  main.hostKey = Promise.resolve({ ...key, hostKey: web.pinnedHostKey });
   await fetch.click();
   await dialog.getByText("SHA256:abc").waitFor();
   await expect.poll(() => field("Full pinned public host key").inputValue()).toBe("");
@@ -154,7 +192,9 @@ test("adds a server once every field is right, and pins the key that it presents
   await dialog.waitFor({ state: "detached" });
   const { id: _id, ...wanted } = web;
   expect(payloads("vantor:connections:save").at(-1)).toEqual({
-    ...{ ...wanted, permission: "deny", terminalProfileId: "zsh" },
+    ...wanted,
+    permission: "deny",
+    terminalProfileId: "zsh",
   });
 });
 
@@ -194,13 +234,25 @@ test("adds a database with a typed login, from the tab of the servers", async ()
   await page.getByText("No database connections yet.").waitFor();
   expect(payloads("vantor:connections:save")).toEqual([
     {
-      ...{ kind: "database", engine: "mysql", alias: "sales", host: "db.test", port: 3306 },
-      ...{ database: "shop", enabled: true, projectId: SHOP, sshConnectionId: "web" },
-      ...{ usernameRef: "", passwordRef: "" },
+      kind: "database",
+      engine: "mysql",
+      alias: "sales",
+      host: "db.test",
+      port: 3306,
+      database: "shop",
+      enabled: true,
+      projectId: SHOP,
+      sshConnectionId: "web",
+      usernameRef: "",
+      passwordRef: "",
       credentialInput: { username: "ada", password: "p w" },
       queryPolicy: {
-        ...{ read: "auto", dataModification: "block", schemaModification: "block" },
-        ...{ administrative: "block", unrestricted: false, allowMultipleStatements: false },
+        read: "auto",
+        dataModification: "block",
+        schemaModification: "block",
+        administrative: "block",
+        unrestricted: false,
+        allowMultipleStatements: false,
       },
       resultPolicy: { maxRows: 500, maxBytes: 2_097_152, timeoutSeconds: 30 },
     },

@@ -14,9 +14,17 @@ const PROJECT = "aaaaaaaa-0000-4000-8000-000000000000";
 async function saveSsh(page: Page, server: SshServer) {
   const key = { name: "web-key", scope: "project", projectId: PROJECT, description: "" } as const;
   const connection: Omit<SshConnectionRecord, "id"> = {
-    ...{ kind: "ssh", alias: "web", projectId: PROJECT, enabled: true, permission: "auto" },
-    ...{ host: server.host, port: server.port, user: server.user, privateKeyName: key.name },
-    ...{ pinnedHostKey: server.publicKey("ed25519"), terminalProfileId: null },
+    kind: "ssh",
+    alias: "web",
+    projectId: PROJECT,
+    enabled: true,
+    permission: "auto",
+    host: server.host,
+    port: server.port,
+    user: server.user,
+    privateKeyName: key.name,
+    pinnedHostKey: server.publicKey("ed25519"),
+    terminalProfileId: null,
   };
   return page.evaluate(
     async ([secret, saved]) => {
@@ -62,8 +70,15 @@ test("an agent works on a saved server and its database, as far as the user allo
   const { host, port, ...credentialInput } = await startDatabaseServer();
   const { username, password } = credentialInput;
   await page.evaluate((database) => vantor.connections.save(database as never), {
-    ...{ kind: "database", alias: "sales", engine: "mysql", database: "shop", host, port },
-    ...{ projectId: PROJECT, sshConnectionId, credentialInput: { username, password } },
+    kind: "database",
+    alias: "sales",
+    engine: "mysql",
+    database: "shop",
+    host,
+    port,
+    projectId: PROJECT,
+    sshConnectionId,
+    credentialInput: { username, password },
   });
   const query = { alias: "#sales", sql: "SELECT 6 * 7, DATABASE()" };
   await expect

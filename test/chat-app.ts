@@ -40,7 +40,8 @@ export async function prepareHome({
 }
 
 const placesIn = (home: string) => ({
-  ...{ userData: join(home, "Vantor Dev"), project: join(home, "app") },
+  userData: join(home, "Vantor Dev"),
+  project: join(home, "app"),
 });
 
 /** A window on one project, whose page notes every agent event. Access to the project is granted. */
@@ -64,7 +65,8 @@ export async function openChat({
 
 export const send = ({ page }: App, mode: AgentMode, ...steps: AgentStep[]) =>
   page.evaluate((message) => vantor.agent.send(message), {
-    ...{ mode, text: agentScript("Go on", ...steps) },
+    mode,
+    text: agentScript("Go on", ...steps),
   });
 
 /** Waits until this has been said, as text, status or exit. */

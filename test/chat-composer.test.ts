@@ -151,13 +151,15 @@ test("attaches what is picked, dropped and pasted", async () => {
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ tiles: [], transcript: ["> Please inspect the attached files."] },
+      tiles: [],
+      transcript: ["> Please inspect the attached files."],
     });
   await expect
     .poll(() => page.textContent(".agent-message details"))
     .toBe("1 Attachments/dropped/a.txt");
   expect(sent.findLast(({ channel }) => channel === "vantor:agent:send")?.payload).toEqual({
-    ...{ mode: "execute", text: "Please inspect the attached files." },
+    mode: "execute",
+    text: "Please inspect the attached files.",
   });
 });
 
@@ -204,7 +206,7 @@ test("links in a reply open files and the web, and the window stays where it is"
   await expect.poll(stage.told).toContainEqual(["open", "root", "src/b.ts", "b.ts", undefined]);
   await expect
     .poll(() => stage.told())
-    .toContainEqual([...["open", "root", "src/app.ts", "app.ts", { line: 12, column: 1 }]]);
+    .toContainEqual(["open", "root", "src/app.ts", "app.ts", { line: 12, column: 1 }]);
   for (const link of await page.locator(".agent-output a").all()) await link.click();
   const opened = () =>
     sent
@@ -222,7 +224,8 @@ test("the files that an agent names are those of its chat's project", async () =
     main.history = { activeId: id, conversations: [stored(id, { projectId })] };
     await stage.hear(id, "status", "Provider running");
     await stage.event({
-      ...{ conversationId: id, kind: "activity" },
+      conversationId: id,
+      kind: "activity",
       activity: { op: "acp_paths", paths: ["src/a.ts"] },
     });
     await stage.hear(id, "status", "Completed");

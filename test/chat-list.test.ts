@@ -19,7 +19,10 @@ async function openList() {
     conversations: [
       stored(a, { updatedAt: now, outcome: "completed", turns }),
       stored(b, {
-        ...{ updatedAt: now - day, title: "Repair the tests", preview: "repair THE tests", turns },
+        updatedAt: now - day,
+        title: "Repair the tests",
+        preview: "repair THE tests",
+        turns,
       }),
       stored(c, { updatedAt: now - 2, preview: "About the api", interrupted: true }),
       stored(chatId("d"), { projectId: "other" }),
@@ -49,9 +52,7 @@ test("lists the chats of the selected projects by day, and finds them", async ()
   const { page, rows } = await openList();
   await expect
     .poll(rows)
-    .toEqual([
-      ...["-- Today", "Chat a <", "Chat c: About the api", "-- Yesterday", "Repair the tests"],
-    ]);
+    .toEqual(["-- Today", "Chat a <", "Chat c: About the api", "-- Yesterday", "Repair the tests"]);
   await page.fill("#chats-search", "API");
   await expect.poll(rows).toEqual(["-- Today", "Chat c: About the api"]);
   await page.fill("#chats-search", "nothing");
@@ -226,7 +227,8 @@ test("marks what happens in other chats until the user has seen it", async () =>
   await page.click("text=Repair the tests");
   await expect.poll(marks).toEqual([]);
   await expect.poll(look).toMatchObject({
-    ...{ transcript: ["> Hello", "Hi", "Working on it"], badge: "Done" },
+    transcript: ["> Hello", "Hi", "Working on it"],
+    badge: "Done",
   });
 });
 

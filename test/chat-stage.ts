@@ -38,13 +38,27 @@ const MOUNT = `
 export const chatId = (digit: string) => `${digit.repeat(8)}-0000-4000-8000-000000000000`;
 
 export const status = (id: string, more: Partial<AgentStatus> = {}): AgentStatus => ({
-  ...{ conversationId: id, state: "idle", mode: null, focusedRootId: "root" },
-  ...{ provider: "ready", planCta: null, ...more },
+  conversationId: id,
+  state: "idle",
+  mode: null,
+  focusedRootId: "root",
+  provider: "ready",
+  planCta: null,
+  ...more,
 });
 
 export const stored = (id: string, more: Partial<ConversationView> = {}): ConversationView => ({
-  ...{ id, projectId: "root", providerId: "claude", modelId: "", title: `Chat ${id.charAt(0)}` },
-  ...{ preview: "", updatedAt: 1, interrupted: false, outcome: null, turns: [], fault: null },
+  id,
+  projectId: "root",
+  providerId: "claude",
+  modelId: "",
+  title: `Chat ${id.charAt(0)}`,
+  preview: "",
+  updatedAt: 1,
+  interrupted: false,
+  outcome: null,
+  turns: [],
+  fault: null,
   ...more,
 });
 
@@ -65,8 +79,11 @@ export async function openChatStage({
     "vantor:agent:status": () => main.status,
     "vantor:agent:history": () => structuredClone(main.history),
     "vantor:agent:workspace": () => ({
-      ...{ conversationId: main.status.conversationId, rootId: "root", bound: true },
-      ...{ available: true, focusedRootId: "root" },
+      conversationId: main.status.conversationId,
+      rootId: "root",
+      bound: true,
+      available: true,
+      focusedRootId: "root",
     }),
     "vantor:settings:get": () => ({ defaultProvider: "claude" }),
     "vantor:agent:approvals": () => [],

@@ -21,13 +21,21 @@ function section(part: number) {
   const steps = times(12, (at) => `  A${at}[Step ${at}] --> A${at + 1}[Step ${at + 1}]`);
   const diagram = part % 20 === 5 ? ["", `${FENCE}mermaid`, "flowchart LR", ...steps, FENCE] : [];
   return [
-    ...[`## Part ${part}`, "", `See \`src/main.ts:${part}\` for **all** of it.`, ""],
+    `## Part ${part}`,
+    "",
+    `See \`src/main.ts:${part}\` for **all** of it.`,
+    "",
     ...times(3, (at) => `- Thing ${at} with \`code\`, see https://example.com/${part}`),
-    ...["", `${FENCE}ts`],
+    "",
+    `${FENCE}ts`,
     ...times(22, (at) => `export const value${part}_${at} = compute(${at}, "text");`),
-    ...[FENCE, "", "| File | Lines | What |", "|---|--:|---|"],
+    FENCE,
+    "",
+    "| File | Lines | What |",
+    "|---|--:|---|",
     ...times(12, (at) => `| src/part${part}/file${at}.ts | ${at} | change ${at} |`),
-    ...[...diagram, ""],
+    ...diagram,
+    "",
   ];
 }
 const reply: string[] = [];

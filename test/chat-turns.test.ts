@@ -163,13 +163,11 @@ test.each<[string, string, object]>([
     await expect
       .poll(() => stage.look())
       .toMatchObject({
-        ...{
-          draft: "  Hi\n",
-          tiles: ["notes.txt"],
-          transcript: [],
-          title: "New Chat",
-          ...expected,
-        },
+        draft: "  Hi\n",
+        tiles: ["notes.txt"],
+        transcript: [],
+        title: "New Chat",
+        ...expected,
       });
   },
 );
@@ -237,10 +235,15 @@ test("insisting on a held message sends it once; changing it lets it go", async 
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ draft: "", isHeld: false, transcript: ["> My key"], canStop: true },
+      draft: "",
+      isHeld: false,
+      transcript: ["> My key"],
+      canStop: true,
     });
   expect(sent.findLast(({ channel }) => channel.endsWith("continue"))?.payload).toEqual({
-    ...{ conversationId: id, mode: "execute", text: "My key" },
+    conversationId: id,
+    mode: "execute",
+    text: "My key",
   });
 
   await stage.hear(id, "status", "Completed");
@@ -294,13 +297,16 @@ test("a follow-up leaves the running reply whole until it is accepted", async ()
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ transcript: ["> One", "First still first", "> Two"], draft: "", canStop: true },
+      transcript: ["> One", "First still first", "> Two"],
+      draft: "",
+      canStop: true,
     });
   answer(true);
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ transcript: ["> One", "First still first"], draft: "Two" },
+      transcript: ["> One", "First still first"],
+      draft: "Two",
     });
 
   await page.press("#agent-prompt", "Enter");
@@ -313,7 +319,8 @@ test("a follow-up leaves the running reply whole until it is accepted", async ()
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ transcript: ["> One", "First still first", "> Two", "Second"], badge: "Working" },
+      transcript: ["> One", "First still first", "> Two", "Second"],
+      badge: "Working",
     });
 });
 
@@ -356,7 +363,9 @@ test("a follow-up to a turn that is just beginning keeps both replies apart, and
   await expect
     .poll(() => stage.look())
     .toMatchObject({
-      ...{ title: `Chat ${id.charAt(0)}`, badge: "Working", canStop: true },
+      title: `Chat ${id.charAt(0)}`,
+      badge: "Working",
+      canStop: true,
       transcript: ["> One", "First", "> Two"],
     });
 });
@@ -392,7 +401,9 @@ test.each([false, true])(
     await expect
       .poll(() => stage.look())
       .toMatchObject({
-        ...{ title: "Chat e", badge: "Working", draft: "" },
+        title: "Chat e",
+        badge: "Working",
+        draft: "",
         transcript: ["> Old", "Old reply", "> New", "One Two"],
       });
   },

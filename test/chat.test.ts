@@ -29,7 +29,9 @@ async function openWindow(home?: string) {
   });
   const state = () => page.textContent("#agent-turn-state");
   return {
-    ...{ app, page, home: folder },
+    app,
+    page,
+    home: folder,
     reply: () => page.locator(".agent-output").last().innerText(),
     async say(mode: string, words: string, ...steps: AgentStep[]) {
       if (await page.isEnabled("#agent-mode")) await page.selectOption("#agent-mode", mode);

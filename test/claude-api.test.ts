@@ -26,7 +26,8 @@ test("with an API key Claude reads and changes a project through Vantor's own to
     () => use("workspace_read_file", { path: "notes.txt" }),
     (request: ApiRequest) =>
       use("workspace_write_file", {
-        ...{ path: "notes.txt", content: "two\n" },
+        path: "notes.txt",
+        content: "two\n",
         expected_sha256: lastResult(request).sha256,
       }),
     (request: ApiRequest) => {

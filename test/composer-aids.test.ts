@@ -128,8 +128,13 @@ test("the activity strip tells what runs, how long, and which files changed", as
       changedFiles: ["a.ts"],
     }),
   ).toEqual([
-    ...["Working", "1m 05s", "1 file changed", "Retrying", "Running command"],
-    ...["Changed files (provider reported): 1", "a.ts"],
+    "Working",
+    "1m 05s",
+    "1 file changed",
+    "Retrying",
+    "Running command",
+    "Changed files (provider reported): 1",
+    "a.ts",
   ]);
   await page.getByText("1m 06s").waitFor();
   await page.getByRole("button", { name: "a.ts" }).click();

@@ -138,7 +138,8 @@ test("is copied and saved, a picture at twice its size", async () => {
   const picture = await save("Export PNG");
   expect(picture.name).toBe("the-flow.png");
   expect(await sharp(picture.content).metadata()).toMatchObject({
-    ...{ width: Math.ceil(size.width * 2), height: Math.ceil(size.height * 2) },
+    width: Math.ceil(size.width * 2),
+    height: Math.ceil(size.height * 2),
   });
   expect((await sharp(picture.content).stats()).entropy).toBeGreaterThan(0);
   const drawing = await save("Export SVG");

@@ -34,9 +34,26 @@ test("whatever is typed in two panes, they stay alike, and undo leads back to th
   await openFile("a.js");
   await call("splitEditorRight");
   const keys = [
-    ...["a", "(", "}", "Enter", "Backspace", "Delete", "Tab", "ArrowLeft", "ArrowDown"],
-    ...["Shift+ArrowUp", "Alt+ArrowDown", "Control+z", "Control+y", "Control+u", "Control+d"],
-    ...["Control+x", "Control+v", "Control+/", "Control+Alt+ArrowDown", "#editor-host"],
+    "a",
+    "(",
+    "}",
+    "Enter",
+    "Backspace",
+    "Delete",
+    "Tab",
+    "ArrowLeft",
+    "ArrowDown",
+    "Shift+ArrowUp",
+    "Alt+ArrowDown",
+    "Control+z",
+    "Control+y",
+    "Control+u",
+    "Control+d",
+    "Control+x",
+    "Control+v",
+    "Control+/",
+    "Control+Alt+ArrowDown",
+    "#editor-host",
     "#editor-host-secondary",
   ];
   const pressed: string[] = [];

@@ -89,7 +89,10 @@ test("a refused name comes back with its reason until it is accepted", async () 
   await page.keyboard.press("Enter");
   await expect.poll(rows).toContain("    c.ts <");
   expect(sent.at(-2)?.payload).toEqual({
-    ...{ rootId: app.id, parentRelativePath: "src", name: "c.ts", directory: false },
+    rootId: app.id,
+    parentRelativePath: "src",
+    name: "c.ts",
+    directory: false,
   });
   await expect.poll(async () => (await told()).at(-1)).toEqual(["changed"]);
 });

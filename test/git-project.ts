@@ -25,7 +25,12 @@ export function gitProject(id = "11111111-1111-4111-8111-111111111111") {
   git("init", "-q", "-b", "main");
   const project: ProjectRoot = { id, path: root, visible: true };
   return {
-    ...{ id, root, home, env, git, write },
+    id,
+    root,
+    home,
+    env,
+    git,
+    write,
     loadProjects: async () => [project],
     commit(files: Record<string, string | Buffer>, message = "Begin") {
       write(files);

@@ -91,7 +91,9 @@ test("says what Stage All has left out, and why", async () => {
   const stage = await openGitStage({
     [STATUS]: () => treeOf(changed("a.txt"), changed("link", "??")),
     "vantor:git:index-mutate": () => ({
-      ...{ status: "partial", message: "Staged 2 changes. 2 changes not staged.", done: 2 },
+      status: "partial",
+      message: "Staged 2 changes. 2 changes not staged.",
+      done: 2,
       skipped: [
         { path: "link", reason: "unsafe-path" },
         { path: "keys.txt", reason: "secret-safeguard" },
@@ -169,7 +171,10 @@ test("shows the status of the chosen project alone, and tells failures in plain 
 test("search shows the newest answer, grouped by file, and opens a hit at its line", async () => {
   const first = later<SearchResult>();
   const hit = (path: string, line: number, projectId = shop.id) => ({
-    ...{ projectId, path, line, text: `  found\t${"x".repeat(200)}` },
+    projectId,
+    path,
+    line,
+    text: `  found\t${"x".repeat(200)}`,
   });
   const hits = [hit("a/b.ts", 3), hit("a/b.ts", 1, lib.id), hit("a/b.ts", 9)];
   const stage = await openGitStage({
@@ -202,8 +207,13 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
   expect(await page.locator(".search-hit").count()).toBe(3);
   await stage.focus(shop.id);
   expect(requests("vantor:search:run").at(-1)).toEqual({
-    ...{ projectId: shop.id, query: "second", include: null, exclude: null },
-    ...{ regex: false, matchCase: false, wholeWord: false },
+    projectId: shop.id,
+    query: "second",
+    include: null,
+    exclude: null,
+    regex: false,
+    matchCase: false,
+    wholeWord: false,
   });
 
   // The button is disabled meanwhile.

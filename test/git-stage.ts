@@ -32,15 +32,24 @@ export const shop = project("1", "shop");
 export const lib = project("2", "lib");
 
 export const changed = (path: string, xy = ".M"): GitStatusEntry => ({
-  ...{ path, xy, kind: xy === "??" ? "untracked" : "ordinary", renameFrom: null },
+  path,
+  xy,
+  kind: xy === "??" ? "untracked" : "ordinary",
+  renameFrom: null,
   staged: !".?".includes(xy[0] ?? ""),
   unstaged: !".?".includes(xy[1] ?? ""),
-  ...{ untracked: xy === "??", conflict: false },
+  untracked: xy === "??",
+  conflict: false,
 });
 
 export const treeOf = (...entries: GitStatusEntry[]): GitStatusResult => ({
-  ...{ available: true, repository: true, branch: "main", ahead: 0, behind: 0 },
-  ...{ entries, truncated: false },
+  available: true,
+  repository: true,
+  branch: "main",
+  ahead: 0,
+  behind: 0,
+  entries,
+  truncated: false,
 });
 
 /** Source control and search alone, with both projects and the first one focused. */

@@ -15,13 +15,26 @@ const MOUNT = `
 
 const now = () => Math.floor(Date.now() / 1000);
 const job = (jobId: string, more: Partial<Job> = {}): Job => ({
-  ...{ jobId, projectId: "p", conversationId: "c", providerId: "claude", model: "" },
-  ...{ title: `Job ${jobId}`, state: "succeeded", createdAt: 1, startedAt: 100, completedAt: 175 },
-  ...{ failure: "", changedFiles: [], ...more },
+  jobId,
+  projectId: "p",
+  conversationId: "c",
+  providerId: "claude",
+  model: "",
+  title: `Job ${jobId}`,
+  state: "succeeded",
+  createdAt: 1,
+  startedAt: 100,
+  completedAt: 175,
+  failure: "",
+  changedFiles: [],
+  ...more,
 });
 const running = (...labels: string[]) =>
   job("a", {
-    ...{ state: "running", startedAt: now(), completedAt: 0, changedFiles: ["a.ts", "b.ts"] },
+    state: "running",
+    startedAt: now(),
+    completedAt: 0,
+    changedFiles: ["a.ts", "b.ts"],
     events: labels.map((label) => ({ at: 1, kind: "phase", label })),
   });
 

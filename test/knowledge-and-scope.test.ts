@@ -35,8 +35,14 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   );
   const ask = (requestId: string, allowAlways: boolean) =>
     push("vantor:project-access:request", {
-      ...{ requestId, allowAlways, projectName: `project ${requestId}`, projectPath: "/p" },
-      ...{ projectId: "", capability: "write", providerId: "", mode: "" },
+      requestId,
+      allowAlways,
+      projectName: `project ${requestId}`,
+      projectPath: "/p",
+      projectId: "",
+      capability: "write",
+      providerId: "",
+      mode: "",
     });
   const shown = () => page.innerText("#project-access-prompt [data-part=project]");
   await ask("1", true);
@@ -65,7 +71,11 @@ test("asks about agents' access one question at a time; Escape denies", async ()
 test("a late answer about one project's access does not show in the dialog of another", async () => {
   const answers: (() => void)[] = [];
   const status = (id: string, write: string) => ({
-    ...{ projectId: id, projectName: id, projectPath: `/${id}`, read: "always-allow", write },
+    projectId: id,
+    projectName: id,
+    projectPath: `/${id}`,
+    read: "always-allow",
+    write,
   });
   const { page } = await open(
     `import { installProjectAccess } from "./files/access-prompts";
@@ -123,7 +133,9 @@ test("knowledge files stay in step with the disk, also in the editor", async () 
         }));
       },
       "vantor:knowledge:open": ({ relativePath }: { relativePath: string }) => ({
-        ...{ rootId: "grant", relativePath: "", name: relativePath },
+        rootId: "grant",
+        relativePath: "",
+        name: relativePath,
         document: { text: "newer" },
       }),
       "vantor:knowledge:remove": () => {

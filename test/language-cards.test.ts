@@ -21,8 +21,15 @@ const MOUNT = `
 
 function slot(state: LanguageSlotState, changes: Partial<LanguageSlotStatus>): LanguageSlotStatus {
   return {
-    ...{ id: "php", label: "PHP", group: "application", state, path: "/bin/php-server" },
-    ...{ detail: "/bin/php-server", installHint: "install php-server", override: "", ...changes },
+    id: "php",
+    label: "PHP",
+    group: "application",
+    state,
+    path: "/bin/php-server",
+    detail: "/bin/php-server",
+    installHint: "install php-server",
+    override: "",
+    ...changes,
   };
 }
 
@@ -54,7 +61,9 @@ async function openCards(first: LanguageSlotStatus) {
   const { page } = stage;
   await page.waitForSelector("[data-slot]");
   return {
-    ...{ ...stage, change, chosenFiles },
+    ...stage,
+    change,
+    chosenFiles,
     title: () => page.textContent("[data-slot] h4"),
   };
 }

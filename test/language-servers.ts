@@ -56,7 +56,9 @@ export function openProjects(names: readonly string[] = ["app"]) {
   for (const { path } of projects) mkdirSync(path);
 
   const window = {
-    ...{ pageId: PAGE, destroyed: false, onPageDestroyed: () => undefined },
+    pageId: PAGE,
+    destroyed: false,
+    onPageDestroyed: () => undefined,
     send: async (_channel: string, question: ServerConsentQuestion) => questions.push(question),
   } as unknown as DesktopWindow;
   const services = createLanguageServices(
@@ -66,7 +68,8 @@ export function openProjects(names: readonly string[] = ["app"]) {
         else marks.set(event.relativePath, event);
       },
       desktop: { focusedWindow: () => window, windows: () => [window] },
-      ...{ documentFollowers, userDataRoot: folder },
+      documentFollowers,
+      userDataRoot: folder,
     } as unknown as ReadyServices,
     () =>
       ({
@@ -80,10 +83,18 @@ export function openProjects(names: readonly string[] = ["app"]) {
   if (!follower) throw new Error("Nobody follows the documents");
 
   return {
-    ...{ ...services, folder, projects, statuses, questions, marks, follower },
+    ...services,
+    folder,
+    projects,
+    statuses,
+    questions,
+    marks,
+    follower,
     async use(slot: LanguageSlotId, server: { path: string }) {
       const { slots } = await services.languageSlots.saveOverride({
-        ...{ projectId: null, slot, override: server.path },
+        projectId: null,
+        slot,
+        override: server.path,
       });
       return slots.find(({ id }) => id === slot);
     },

@@ -8,7 +8,9 @@ export const liveValue = ["Zq3Wx8Rt5Yv2", "Bn7Lm4Kp"].join("");
 export const apiToken = ["ghp", randomText].join("_");
 export const cloudKeyId = ["AKIA", "QWERTYUIOP123456"].join("");
 export const signedToken = [
-  ...["eyJhbGciOiJIUzI1NiJ9", "eyJzdWIiOiIxMjM0NTY3In0", "dBjftJeZ4CVPmB92K27uhb"],
+  "eyJhbGciOiJIUzI1NiJ9",
+  "eyJzdWIiOiIxMjM0NTY3In0",
+  "dBjftJeZ4CVPmB92K27uhb",
 ].join(".");
 
 export function privateKeyHeader(label = ""): string {

@@ -56,8 +56,11 @@ test("a program that was added by hand shows its tools after a turn, and the use
         { name: "echo", action: "mcp.read", classifiedByUser: true },
         { name: "where", action: "mcp.unknown" },
         { name: "hang", action: "mcp.delete" },
-        ...[{ name: "cancelled" }, { name: "die" }, { name: "flood", enabled: false }],
-        ...[{ name: "lie" }, { name: "delete_all", action: "mcp.delete" }],
+        { name: "cancelled" },
+        { name: "die" },
+        { name: "flood", enabled: false },
+        { name: "lie" },
+        { name: "delete_all", action: "mcp.delete" },
       ],
     },
   ]);

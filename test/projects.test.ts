@@ -27,7 +27,9 @@ function makeHome(files: Record<string, string>) {
 
 function register(home: string, ...names: string[]) {
   const roots = names.map((name, at) => ({
-    ...{ id: `${at}0000000-0000-4000-8000-000000000000`, path: join(home, name), visible: true },
+    id: `${at}0000000-0000-4000-8000-000000000000`,
+    path: join(home, name),
+    visible: true,
   }));
   mkdirSync(join(home, "Vantor Dev"), { recursive: true });
   writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));

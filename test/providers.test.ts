@@ -69,7 +69,8 @@ test("the user signs in to ChatGPT, chooses how hard which model thinks, and sig
   await expect.poll(text("#settings-selected-model")).toBe("gpt-5.4");
   await page.selectOption("#agent-effort", "high");
   await expect.poll(saved).toMatchObject({
-    ...{ defaultProvider: "openai-chatgpt", providerModel: { "openai-chatgpt": "gpt-5.4" } },
+    defaultProvider: "openai-chatgpt",
+    providerModel: { "openai-chatgpt": "gpt-5.4" },
     providerEffort: { "openai-chatgpt": "high" },
   });
 

@@ -9,7 +9,7 @@ import {
   type ProviderTurn,
   type SubagentChange,
   type UsageDelta,
-} from "../main/agent/provider-adapter";
+} from "../main/agent/turns/provider-adapter";
 import type { ApprovalBroker } from "../main/security/approval-broker";
 import { withTools } from "./tool-client";
 
@@ -108,8 +108,13 @@ export function createScriptedAgent(
 
   async function ask({ conversationId, signal }: ProviderTurn, preview: string) {
     const request = {
-      ...{ jobId: "", conversationId, capability: "filesystem.write", connection: "workspace" },
-      ...{ actionClass: "filesystem.write", toolName: "scripted_tool", preview },
+      jobId: "",
+      conversationId,
+      capability: "filesystem.write",
+      connection: "workspace",
+      actionClass: "filesystem.write",
+      toolName: "scripted_tool",
+      preview,
     };
     const outcome = await approvals?.request(request, 60_000, signal);
     return `The answer was: ${outcome}`;

@@ -5,7 +5,10 @@ import { effectivePolicy } from "../main/security/policy-table";
 import { BANK, openSecurityStage } from "./security-stage";
 
 const secret = (name: string, projectId: string | null = null): KeyringEntry => ({
-  ...{ name, scope: projectId ? "project" : "global", projectId, description: "" },
+  name,
+  scope: projectId ? "project" : "global",
+  projectId,
+  description: "",
 });
 
 /** The page on a small main process of its own, which holds these secrets. */
@@ -48,13 +51,23 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
       return status();
     },
     "vantor:keyring:attach-ssh-key": () => ({
-      ...{ ok: true, attachmentId: "attached", fileName: "web.pem", keyType: "ssh-rsa" },
+      ok: true,
+      attachmentId: "attached",
+      fileName: "web.pem",
+      keyType: "ssh-rsa",
     }),
     "vantor:keyring:save-attached": () => ({ ok: true, message: "Created SSH private key web." }),
     "vantor:settings:get": () => ({ keyringIdleLockMinutes: 30 }),
     "vantor:security:summary": () => ({
-      ...{ keyring: "", keyringState: main.state, keyPairs: main.entries.length },
-      ...{ ssh: 0, database: 0, connections: [], secrets: secrets(), paths: [], mcp: [] },
+      keyring: "",
+      keyringState: main.state,
+      keyPairs: main.entries.length,
+      ssh: 0,
+      database: 0,
+      connections: [],
+      secrets: secrets(),
+      paths: [],
+      mcp: [],
     }),
     "vantor:security:policy": policy,
     "vantor:security:set-preference": () => {

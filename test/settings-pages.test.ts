@@ -51,8 +51,8 @@ test("what is stored late leaves alone what is being typed", async () => {
   };
   const { page, close } = await openStage({
     script: `
-      import { mountAppearance } from "./shell/appearance-page";
-      import { createThemeShow } from "./shell/theme";
+      import { mountAppearance } from "./shell/frame/appearance-page";
+      import { createThemeShow } from "./shell/frame/theme";
       const theme = document.getElementById("theme");
       const settings = theme.closest("[data-settings-page]");
       settings.hidden = false;

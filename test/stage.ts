@@ -138,7 +138,11 @@ async function bundle(script: string) {
 
 async function bundleWorker(file: string) {
   const result = await build({
-    ...{ entryPoints: [file], bundle: true, write: false, format: "esm", target: "chrome120" },
+    entryPoints: [file],
+    bundle: true,
+    write: false,
+    format: "esm",
+    target: "chrome120",
     logLevel: "warning",
   });
   return result.outputFiles[0]?.text ?? "";

@@ -4,7 +4,7 @@ import { openStage } from "./stage";
 
 const MOUNT = `
   import { wireTasks } from "./start/wire-tasks";
-  import { installCommandPalette } from "./shell/command-palette";
+  import { installCommandPalette } from "./shell/frame/command-palette";
   const get = (id) => document.getElementById(id);
   get("startup-screen").remove();
   installCommandPalette({
@@ -34,7 +34,11 @@ const MOUNT = `
 `;
 
 const task = (projectId: string, id: string): TaskSummary => ({
-  ...{ id, projectId, kind: "npm", display: `npm run ${id}`, relativeDirectory: "." },
+  id,
+  projectId,
+  kind: "npm",
+  display: `npm run ${id}`,
+  relativeDirectory: ".",
 });
 
 async function openTasksStage(answers: Record<string, (payload: never) => unknown> = {}) {
@@ -51,7 +55,8 @@ async function openTasksStage(answers: Record<string, (payload: never) => unknow
   await page.waitForSelector("body[data-ready]");
   const text = (place: string) => page.locator(place).textContent();
   return {
-    ...{ ...stage, text },
+    ...stage,
+    text,
     focus: (id: string) =>
       page.evaluate((focused) => {
         Object.assign(globalThis, { focusedId: focused });
@@ -138,10 +143,19 @@ test("problems of servers and tasks stand in one list, which keeps the keyboard"
   const { page, push, event, problems, told, text } = await openTasksStage();
   const says = (rootId: string, relativePath: string, ...messages: string[]) =>
     push("vantor:lsp:diagnostics", {
-      ...{ rootId, relativePath, slot: "typescript", truncated: false },
+      rootId,
+      relativePath,
+      slot: "typescript",
+      truncated: false,
       diagnostics: messages.map((message, line) => ({
-        ...{ message, severity: 2, line, character: null, endLine: null, endCharacter: null },
-        ...{ source: null, code: null },
+        message,
+        severity: 2,
+        line,
+        character: null,
+        endLine: null,
+        endCharacter: null,
+        source: null,
+        code: null,
       })),
     });
   await says("a", "x.ts", "one", "two");

@@ -56,7 +56,10 @@ const server = createServer((request, response) => {
     );
   }
   const terminal = createPtyAdapter().open({
-    ...{ file: "/bin/bash", args: ["-c", command(round)], cwd: "/", ...size },
+    file: "/bin/bash",
+    args: ["-c", command(round)],
+    cwd: "/",
+    ...size,
     env: { PATH: process.env.PATH ?? "" },
   });
   terminal.onData((text) => {

@@ -1,6 +1,6 @@
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
-import type { McpServerSpec } from "../main/agent/provider-adapter";
+import type { McpServerSpec } from "../main/agent/turns/provider-adapter";
 
 /** Longer than a tool waits for the user, which is more than the client's usual minute. */
 const CALL_LIMIT_MS = 200_000;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ToolRow } from "../common/tool-inventory";
-import { recordVantormeterTurn } from "../main/providers/usage-meter";
-import { vantormeterView } from "../main/providers/usage-meter-view";
+import { recordVantormeterTurn } from "../main/providers/usage/usage-meter";
+import { vantormeterView } from "../main/providers/usage/usage-meter-view";
 import { openProviders } from "./providers-stage";
 
 test("the odometer follows the turns, and asks before it begins anew", async () => {
@@ -27,8 +27,15 @@ test("the odometer follows the turns, and asks before it begins anew", async () 
 
 test("installed tools stay on the page when a later look at them fails", async () => {
   const tool: ToolRow = {
-    ...{ id: "claude", name: "Claude Code", path: "/bin/claude", installed: "2.1", latest: "2.2" },
-    ...{ status: "Observed", update: "Update available", canUpdate: true, note: "" },
+    id: "claude",
+    name: "Claude Code",
+    path: "/bin/claude",
+    installed: "2.1",
+    latest: "2.2",
+    status: "Observed",
+    update: "Update available",
+    canUpdate: true,
+    note: "",
     updateInstructions: "https://example.com",
   };
   const snapshot = { checkedAt: "", remote: true, tools: [tool] };

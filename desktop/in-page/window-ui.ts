@@ -52,7 +52,10 @@ const operations: WindowOperations = {
   async workAreas() {
     const { screens } = await getScreenDetails();
     return screens.map(({ availLeft, availTop, availWidth, availHeight }) => ({
-      ...{ width: availWidth, height: availHeight, x: availLeft, y: availTop },
+      width: availWidth,
+      height: availHeight,
+      x: availLeft,
+      y: availTop,
     }));
   },
   async screenLocked() {

@@ -2,7 +2,7 @@ import * as channels from "../../bridge/channels";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
 import { parseFocusGrant } from "./agent-requests";
-import { createConversationNews } from "./conversation-news";
+import { createConversationNews } from "./chats/conversation-news";
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
 export function registerAgentHostRequests(services: Services): void {

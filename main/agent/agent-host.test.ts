@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openAgentHost } from "../../test/agent-host-stage";
 import { type AgentStep, agentScript } from "../../test/scripted-agent";
-import type { AccessQuestion, AgentHostInputs } from "./agent-host-inputs";
+import type { AccessQuestion, AgentHostInputs } from "./turns/agent-host-inputs";
 
 const CANCELLED = ["status: Cancelled", "exit: Cancelled"];
 const COMPLETED = ["exit: Exited 0", "status: Completed"];
@@ -15,7 +15,10 @@ test("a turn is accepted, streamed and settled once", async () => {
   expect(status).toMatchObject({ state: "running", mode: "ask", provider: "ready" });
   await settled();
   expect(told()).toEqual([
-    ...["status: Turn accepted", "status: Provider running", "text: One <", "text: Two"],
+    "status: Turn accepted",
+    "status: Provider running",
+    "text: One <",
+    "text: Two",
     ...COMPLETED,
   ]);
   expect(agent.turns).toHaveLength(1);
@@ -128,7 +131,9 @@ test.each(PHASES)("while %s, a turn can be cancelled and followed up", async (_,
   await wait(40);
   expect(told().slice(heard)).toEqual([
     ...CANCELLED,
-    ...["status: Turn accepted", "status: Provider running", "text: Instead"],
+    "status: Turn accepted",
+    "status: Provider running",
+    "text: Instead",
     ...COMPLETED,
   ]);
 });

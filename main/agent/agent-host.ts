@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { quietly } from "../../base/quietly";
 import type {
   AgentConversationSendRequest,
   AgentStatus,
@@ -7,22 +8,21 @@ import type {
 import type { ConversationHistory, ConversationView } from "../../common/conversations";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 import type { ProjectCapability } from "../../common/project-access";
-import type { AgentHostInputs } from "./agent-host-inputs";
-import { chooseLaunch } from "./agent-launch";
 import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-requests";
-import { createConversationLanes } from "./conversation-lanes";
-import { createConversationLedger } from "./conversation-ledger";
-import { resolveExecution } from "./execution-project";
+import { createConversationLedger } from "./chats/conversation-ledger";
 import { createPlanActions, parsePlanAction } from "./plan-actions";
 import { createPlanKeeper } from "./plan-keeper";
 import { createProjectFocus } from "./project-focus";
-import { PROVIDER_ORDER } from "./provider-adapter";
-import { isProviderUsable } from "./provider-choice";
-import { quietly } from "./quietly";
-import { createSafeguardHold } from "./safeguard-hold";
-import { createTurnEnds } from "./turn-end";
-import { createTurnEvents } from "./turn-events";
-import { createTurnStart, type SendResult } from "./turn-start";
+import type { AgentHostInputs } from "./turns/agent-host-inputs";
+import { chooseLaunch } from "./turns/agent-launch";
+import { createConversationLanes } from "./turns/conversation-lanes";
+import { resolveExecution } from "./turns/execution-project";
+import { PROVIDER_ORDER } from "./turns/provider-adapter";
+import { isProviderUsable } from "./turns/provider-choice";
+import { createSafeguardHold } from "./turns/safeguard-hold";
+import { createTurnEnds } from "./turns/turn-end";
+import { createTurnEvents } from "./turns/turn-events";
+import { createTurnStart, type SendResult } from "./turns/turn-start";
 
 const REFUSAL = "Rejected agent request";
 
@@ -41,13 +41,23 @@ export function createAgentHost(input: AgentHostInputs) {
   /** The conversation that the user has open. */
   const active = { id: randomUUID() as string };
   const { send } = createTurnStart({
-    ...{ input, lanes, ledger, events, ends },
+    input,
+    lanes,
+    ledger,
+    events,
+    ends,
     safeguard,
     active,
   });
   const recovered = quietly(plans.recoverOrphanedExecutions);
   const planActions = createPlanActions({
-    ...{ input, appTree, lanes, ledger, events, send, recovered },
+    input,
+    appTree,
+    lanes,
+    ledger,
+    events,
+    send,
+    recovered,
   });
   const followingUp = new Set<string>();
   /** By the user, or the one that was open last time. */

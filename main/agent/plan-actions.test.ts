@@ -1,10 +1,10 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { quietly } from "../../base/quietly";
 import { type AgentHostStage, openAgentHost } from "../../test/agent-host-stage";
 import type { AgentStep } from "../../test/scripted-agent";
-import type { AgentHostInputs } from "./agent-host-inputs";
-import { quietly } from "./quietly";
+import type { AgentHostInputs } from "./turns/agent-host-inputs";
 
 // The ledger keeps no line that names a password; a plan without it would lack a step.
 const PLAN = "# Plan\n\n1. Add a bell\n2. Ask for the password\n3. Run the tests";

@@ -1,14 +1,14 @@
 import { isPlainObject } from "../../common/checks";
 import type { PlanAction, PlanCta, PlanPreview } from "../../common/plans";
-import type { AgentHostInputs } from "./agent-host-inputs";
-import type { AppTree } from "./app-tree";
-import type { ConversationLanes, PlanExecution } from "./conversation-lanes";
-import type { ConversationLedger } from "./conversation-ledger";
-import { resolveExecution } from "./execution-project";
-import { buildApprovedPlanPrompt, planMarkdownProblem } from "./plan-document";
-import { planDisplayName, planStatusForAction } from "./plan-paths";
-import type { TurnEvents } from "./turn-events";
-import type { SendOptions, SendResult } from "./turn-start";
+import type { ConversationLedger } from "./chats/conversation-ledger";
+import type { AppTree } from "./documents/app-tree";
+import { buildApprovedPlanPrompt, planMarkdownProblem } from "./documents/plan-document";
+import { planDisplayName, planStatusForAction } from "./documents/plan-paths";
+import type { AgentHostInputs } from "./turns/agent-host-inputs";
+import type { ConversationLanes, PlanExecution } from "./turns/conversation-lanes";
+import { resolveExecution } from "./turns/execution-project";
+import type { TurnEvents } from "./turns/turn-events";
+import type { SendOptions, SendResult } from "./turns/turn-start";
 
 const NO_STEPS = "This plan has no executable steps. Ask for a complete plan, then try again.";
 

@@ -1,13 +1,13 @@
+import { quietly } from "../../base/quietly";
 import type { TurnOutcome } from "../../common/conversations";
 import { PLAN_STATUSES, type PlanStatus } from "../../common/plans";
-import type { AgentHostInputs } from "./agent-host-inputs";
-import type { AppTree, PlanSaveResult } from "./app-tree";
-import { listMarkdown } from "./app-tree-files";
-import type { Conversation } from "./conversation";
-import type { ConversationLedger } from "./conversation-ledger";
-import { planDisplayName, planRelativeDirectory } from "./plan-paths";
-import { quietly } from "./quietly";
-import type { TurnEvents } from "./turn-events";
+import type { Conversation } from "./chats/conversation";
+import type { ConversationLedger } from "./chats/conversation-ledger";
+import type { AppTree, PlanSaveResult } from "./documents/app-tree";
+import { listMarkdown } from "./documents/app-tree-files";
+import { planDisplayName, planRelativeDirectory } from "./documents/plan-paths";
+import type { AgentHostInputs } from "./turns/agent-host-inputs";
+import type { TurnEvents } from "./turns/turn-events";
 
 const SAVE_REFUSALS = {
   empty: "The plan has no final response to save. Ask for a complete final plan.",

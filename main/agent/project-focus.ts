@@ -1,4 +1,4 @@
-import type { AgentHostInputs } from "./agent-host-inputs";
+import type { AgentHostInputs } from "./turns/agent-host-inputs";
 
 /** The project that the window's panels are about. It does not decide where a turn runs. */
 export function createProjectFocus({

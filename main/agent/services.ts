@@ -1,4 +1,5 @@
 import { type Lazy, lazy } from "../../base/lazy";
+import { quietly } from "../../base/quietly";
 import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
@@ -6,18 +7,17 @@ import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
 import type { ReadyServices, Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
-import { developmentFixture } from "./agent-launch";
-import { type AppTree, createAppTree } from "./app-tree";
-import { type ComposerSession, createComposerSession } from "./composer-session";
+import { type ComposerSession, createComposerSession } from "./composer/composer-session";
+import { type AppTree, createAppTree } from "./documents/app-tree";
+import { ensureProjectBlueprint } from "./documents/project-blueprint";
+import { seedVantorSkills } from "./documents/seed-skills";
+import { composerSkillRoots, type SkillRoot } from "./documents/skills";
 import { createEventFeed } from "./event-feed";
-import { createJobsPublisher } from "./jobs-publisher";
-import { createJobsSession, type JobsStore } from "./jobs-store";
-import { ensureProjectBlueprint } from "./project-blueprint";
-import { quietly } from "./quietly";
-import { seedVantorSkills } from "./seed-skills";
-import { composerSkillRoots, type SkillRoot } from "./skills";
-import { createTurnGrants, type TurnGrants } from "./turn-grants";
-import { createTurnPermissions } from "./turn-permissions";
+import { createJobsPublisher } from "./jobs/jobs-publisher";
+import { createJobsSession, type JobsStore } from "./jobs/jobs-store";
+import { developmentFixture } from "./turns/agent-launch";
+import { createTurnGrants, type TurnGrants } from "./turns/turn-grants";
+import { createTurnPermissions } from "./turns/turn-permissions";
 
 export interface AgentServices {
   /** What the running turns may reach, for whoever serves their agents. */
@@ -58,7 +58,10 @@ export function createAgentServices(
 
   const requireAgentHost: Lazy<AgentHost> = lazy(() => {
     const host = createAgentHost({
-      ...{ userDataRoot, emit, fixture: developmentFixture, turnGrants },
+      userDataRoot,
+      emit,
+      fixture: developmentFixture,
+      turnGrants,
       appTree: requireAppTree(),
       projects: later().projectRoots,
       providers: agentProviders,
@@ -115,14 +118,18 @@ export function createAgentServices(
       name: summaries.find(({ id }) => id === root.id)?.name || root.id,
     }));
     return composerSkillRoots({
-      ...{ userDataRoot, projects, knowledgePaths },
+      userDataRoot,
+      projects,
+      knowledgePaths,
       activeProjectId: focusedProjectId(),
     });
   }
 
   const requireComposer = lazy(() =>
     createComposerSession({
-      ...{ userDataRoot, desktop, skillRoots },
+      userDataRoot,
+      desktop,
+      skillRoots,
       focusedProject: conversationProjectRoot,
       focusedConversation: () => requireAgentHost.existing()?.status().conversationId ?? null,
       vaultFile: vaultFilePath(userDataRoot),
@@ -142,8 +149,13 @@ export function createAgentServices(
   }
 
   return {
-    ...{ turnGrants, requireAppTree, requireAgentHost, requireJobs, requireComposer },
-    ...{ conversationProjectRoot, sendAgentEvents: letAllGo },
+    turnGrants,
+    requireAppTree,
+    requireAgentHost,
+    requireJobs,
+    requireComposer,
+    conversationProjectRoot,
+    sendAgentEvents: letAllGo,
     emitAgentNotice: (conversationId, notice) =>
       emit({ conversationId, kind: "notice", ...notice }),
     reconcileAppVantor: () => quietly(() => oneAtATime(putDocumentsInOrder)),

@@ -74,7 +74,8 @@ export type SshRefusal = keyof typeof SSH_REFUSAL_DETAIL;
 export function sshRefusal(operationId: string, reason: SshRefusal): BrokerResult {
   const isPolicy = ["not_execute_mode", "authority_block", "disabled"].includes(reason);
   return refused(operationId, "", {
-    ...{ reason, detail: SSH_REFUSAL_DETAIL[reason] },
+    reason,
+    detail: SSH_REFUSAL_DETAIL[reason],
     ...(isPolicy && { status: "policy_blocked", operation: "ssh" }),
   });
 }

@@ -1,7 +1,7 @@
 import type { ConnectionRecord } from "../../common/connections";
 import type { ProjectSummary } from "../../common/projects";
 import type { PolicyDecision } from "../../common/settings";
-import type { TurnGrant } from "../agent/turn-grants";
+import type { TurnGrant } from "../agent/turns/turn-grants";
 import type { ApprovalBroker, ApprovalRequest } from "../security/approval-broker";
 import type { Keyring } from "../security/keyring";
 import { spellingsOf } from "../security/secret-spellings";

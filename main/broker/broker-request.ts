@@ -10,7 +10,15 @@ export type BrokerRequest = { token: string } & (
 );
 
 const REQUEST_KEYS = [
-  ...["alias", "command", "jobId", "label", "op", "operationId", "sql", "token", "v"],
+  "alias",
+  "command",
+  "jobId",
+  "label",
+  "op",
+  "operationId",
+  "sql",
+  "token",
+  "v",
 ];
 
 const isCommand = (value: unknown): value is string =>

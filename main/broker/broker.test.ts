@@ -11,7 +11,7 @@ import { exchange } from "../../src/broker/exchange";
 import { type DatabaseServer, startDatabaseServer } from "../../test/fakes/database-server";
 import { type SshServer, startSshServer } from "../../test/fakes/ssh-server";
 import { temporaryFolder } from "../../test/temporary-folder";
-import { createTurnGrants, type TurnGrant } from "../agent/turn-grants";
+import { createTurnGrants, type TurnGrant } from "../agent/turns/turn-grants";
 import { ApprovalBroker } from "../security/approval-broker";
 import type { Keyring } from "../security/keyring";
 import { createBroker } from "./broker";
@@ -22,18 +22,40 @@ const BANK = "00000000-0000-4000-8000-000000000002";
 const WEB = "00000000-0000-4000-8000-000000000003";
 
 const web: SshConnectionRecord = {
-  ...{ id: WEB, kind: "ssh", alias: "web", host: "127.0.0.1", port: 1, enabled: true, user: "u" },
-  ...{ privateKeyName: "key", pinnedHostKey: "ssh-ed25519 AAAA", permission: "auto" },
-  ...{ projectId: SHOP, terminalProfileId: "bash" },
+  id: WEB,
+  kind: "ssh",
+  alias: "web",
+  host: "127.0.0.1",
+  port: 1,
+  enabled: true,
+  user: "u",
+  privateKeyName: "key",
+  pinnedHostKey: "ssh-ed25519 AAAA",
+  permission: "auto",
+  projectId: SHOP,
+  terminalProfileId: "bash",
 };
 
 const sales: DatabaseConnectionRecord = {
-  ...{ id: BANK, kind: "database", alias: "sales", host: "127.0.0.1", port: 1, enabled: true },
-  ...{ engine: "mysql", database: "shop", usernameRef: "user", passwordRef: "password" },
-  ...{ projectId: SHOP, sshConnectionId: WEB },
+  id: BANK,
+  kind: "database",
+  alias: "sales",
+  host: "127.0.0.1",
+  port: 1,
+  enabled: true,
+  engine: "mysql",
+  database: "shop",
+  usernameRef: "user",
+  passwordRef: "password",
+  projectId: SHOP,
+  sshConnectionId: WEB,
   queryPolicy: {
-    ...{ read: "auto", dataModification: "block", schemaModification: "block" },
-    ...{ administrative: "block", unrestricted: false, allowMultipleStatements: false },
+    read: "auto",
+    dataModification: "block",
+    schemaModification: "block",
+    administrative: "block",
+    unrestricted: false,
+    allowMultipleStatements: false,
   },
   resultPolicy: { maxRows: 2, maxBytes: 1000, timeoutSeconds: 20 },
 };
@@ -46,7 +68,9 @@ interface Servers {
 /** A broker whose agents work in the project "Shop", with the connections "web" and "sales". */
 async function openBroker({ ssh, database }: Servers = {}) {
   const reach = ssh && {
-    ...{ host: ssh.host, port: ssh.port, user: ssh.user },
+    host: ssh.host,
+    port: ssh.port,
+    user: ssh.user,
     pinnedHostKey: ssh.publicKey("ed25519"),
   };
   const state = {
@@ -68,7 +92,9 @@ async function openBroker({ ssh, database }: Servers = {}) {
   const approvals = new ApprovalBroker();
   const turnGrants = createTurnGrants();
   const broker = createBroker({
-    ...{ userDataRoot: temporaryFolder(), turnGrants, approvals },
+    userDataRoot: temporaryFolder(),
+    turnGrants,
+    approvals,
     helperScript,
     keyring: () =>
       ({
@@ -82,8 +108,12 @@ async function openBroker({ ssh, database }: Servers = {}) {
     loadConnections: async () => state.records,
     listProjects: async () => [
       {
-        ...{ id: SHOP, name: "Shop", logicalProjectId: "shop-1", visible: true },
-        ...{ hasRegistry: true, registryError: null },
+        id: SHOP,
+        name: "Shop",
+        logicalProjectId: "shop-1",
+        visible: true,
+        hasRegistry: true,
+        registryError: null,
       },
     ],
     decision: async () => state.decision,
@@ -96,8 +126,14 @@ async function openBroker({ ssh, database }: Servers = {}) {
   function beginTurn(other: Partial<TurnGrant> = {}) {
     const end = new AbortController();
     const grant = turnGrants.begin({
-      ...{ conversationId: "c", jobId: "c#1", mode: "execute", projectId: SHOP },
-      ...{ readableRoots: [], writableRoots: [], signal: end.signal, ...other },
+      conversationId: "c",
+      jobId: "c#1",
+      mode: "execute",
+      projectId: SHOP,
+      readableRoots: [],
+      writableRoots: [],
+      signal: end.signal,
+      ...other,
     });
     const ask = async (request: Record<string, unknown>) => {
       const answer = await exchange({ address, request: { v: 1, token: grant.token, ...request } });
@@ -139,7 +175,8 @@ test("answers a quick command at once, and the others when they are asked for", 
   await expect.poll(() => poll(queued.jobId)).toMatchObject(clean);
   expect(await poll(queued.jobId)).toMatchObject(clean);
   expect(await poll(WEB)).toMatchObject({
-    ...{ operationId: WEB, message: "Unknown operation. The command did not execute." },
+    operationId: WEB,
+    message: "Unknown operation. The command did not execute.",
   });
   expect(broker.footprint().active).toBe(false);
 });
@@ -269,17 +306,24 @@ test("answers rows without the secrets that led to them", async () => {
   database.run("CREATE TABLE shop.t (a TEXT)");
   const password = `'${database.password.replace(/['\\]/g, "\\$&")}'`;
   expect(await query(`SELECT CONCAT('<', ${password}, '>'), NULL`)).toMatchObject({
-    ...{ outcome: "completed", status: "ok", rowCount: 1, truncated: false },
+    outcome: "completed",
+    status: "ok",
+    rowCount: 1,
+    truncated: false,
     rows: [["<[REDACTED BY VANTOR BROKER]>", null]],
   });
   const inJson = await query(`SELECT JSON_OBJECT('password', ${password})`);
   expect(inJson.rows).toEqual([['{"password": "[REDACTED BY VANTOR BROKER]"}']]);
   expect(await query("SELECT 1 UNION SELECT 2 UNION SELECT 3")).toMatchObject({
-    ...{ rowCount: 2, rows: [["1"], ["2"]], truncated: true },
+    rowCount: 2,
+    rows: [["1"], ["2"]],
+    truncated: true,
     message: "Result exceeded the configured row limit.",
   });
   expect(await query("SELECT nothing")).toMatchObject({
-    ...{ outcome: "completed", exitCode: 1, status: "execution_failed" },
+    outcome: "completed",
+    exitCode: 1,
+    status: "execution_failed",
   });
 
   const label = { label: "report" };

@@ -14,22 +14,42 @@ const SALES = "00000000-0000-4000-8000-00000000000b";
 const KEY = "AAAAC3NzaC1lZDI1NTE5AAAAIGFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFhYWFh";
 
 const web = {
-  ...{ alias: "web", host: "web.test", port: 22, user: "deploy", privateKeyName: "key" },
-  ...{ pinnedHostKey: `web.test ssh-ed25519 ${KEY} me@here`, permission: "auto" },
-  ...{ projectId: SHOP, enabled: true, terminalProfileId: "bash" },
+  alias: "web",
+  host: "web.test",
+  port: 22,
+  user: "deploy",
+  privateKeyName: "key",
+  pinnedHostKey: `web.test ssh-ed25519 ${KEY} me@here`,
+  permission: "auto",
+  projectId: SHOP,
+  enabled: true,
+  terminalProfileId: "bash",
 };
 const storedWeb = { ...web, id: WEB, kind: "ssh", pinnedHostKey: `ssh-ed25519 ${KEY}` };
 
 const sales = {
-  ...{ kind: "database", alias: "sales", host: "db.test", port: 3306, engine: "mysql" },
-  ...{ database: "shop", usernameRef: "user", passwordRef: "password", projectId: SHOP },
+  kind: "database",
+  alias: "sales",
+  host: "db.test",
+  port: 3306,
+  engine: "mysql",
+  database: "shop",
+  usernameRef: "user",
+  passwordRef: "password",
+  projectId: SHOP,
   sshConnectionId: WEB,
 };
 const storedSales = {
-  ...{ ...sales, id: SALES, enabled: true },
+  ...sales,
+  id: SALES,
+  enabled: true,
   queryPolicy: {
-    ...{ read: "auto", dataModification: "ask", schemaModification: "ask" },
-    ...{ administrative: "block", unrestricted: false, allowMultipleStatements: false },
+    read: "auto",
+    dataModification: "ask",
+    schemaModification: "ask",
+    administrative: "block",
+    unrestricted: false,
+    allowMultipleStatements: false,
   },
   resultPolicy: { maxRows: 500, maxBytes: 2_097_152, timeoutSeconds: 30 },
 };
@@ -55,12 +75,15 @@ function openStore(connections: object[] = []) {
   };
   const names = ["key", "text", "user", "password"];
   const surroundings = {
-    ...{ projectIds: [SHOP, BANK], profileIds: ["bash"] },
+    projectIds: [SHOP, BANK],
+    profileIds: ["bash"],
     secretNames: new Map([SHOP, BANK].map((id) => [id, names])),
     sshKeyNames: new Map([SHOP, BANK].map((id) => [id, ["key"]])),
   };
   return {
-    ...{ store, secrets, path },
+    store,
+    secrets,
+    path,
     save: async (payload: unknown) =>
       saveConnection(store, keyring, parseConnectionSave(payload), surroundings),
     remove: async (payload: unknown) =>

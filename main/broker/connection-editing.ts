@@ -55,11 +55,15 @@ function newSecrets({ record, credentials }: ConnectionSave) {
   const { username, password } = credentials;
   return [
     {
-      ...{ ...place, name: usernameRef, value: username },
+      ...place,
+      name: usernameRef,
+      value: username,
       description: `Database username for ${alias}`,
     },
     {
-      ...{ ...place, name: passwordRef, value: password },
+      ...place,
+      name: passwordRef,
+      value: password,
       description: `Database password for ${alias}`,
     },
   ];

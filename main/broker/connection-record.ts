@@ -98,7 +98,14 @@ function isPinnedKey(value: unknown): value is string {
 }
 
 const SECRET_KEYS = [
-  ...["privateKey", "password", "passphrase", "token", "secret", "value", "env", "key"],
+  "privateKey",
+  "password",
+  "passphrase",
+  "token",
+  "secret",
+  "value",
+  "env",
+  "key",
 ];
 
 /** Secrets belong into the keyring. Whatever has a place for one, at any depth, is refused. */

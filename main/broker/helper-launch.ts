@@ -3,7 +3,7 @@ import { access, chmod, constants } from "node:fs/promises";
 import { homedir } from "node:os";
 import { appliesPosixModes } from "../../base/atomic-file";
 import { endProcessGroup, spawnInGroup } from "../../base/process-group";
-import type { Stoppable } from "../agent/conversation-lanes";
+import type { Stoppable } from "../agent/turns/conversation-lanes";
 import { applicationExecutable } from "../core/build-facts";
 
 interface BrokerAddress {

@@ -20,12 +20,21 @@ type Request = Parameters<typeof executeMySqlOverSsh>[0];
 
 function query(server: SshServer, sql: string, other: Partial<Request> = {}) {
   return executeMySqlOverSsh({
-    ...{ host: database.host, port: database.port, database: "shop", sql },
-    ...{ username: Buffer.from(database.username), password: Buffer.from(database.password) },
-    ...{ timeoutMs: 30_000, maxBytes: 100_000, signal: new AbortController().signal },
+    host: database.host,
+    port: database.port,
+    database: "shop",
+    sql,
+    username: Buffer.from(database.username),
+    password: Buffer.from(database.password),
+    timeoutMs: 30_000,
+    maxBytes: 100_000,
+    signal: new AbortController().signal,
     ssh: {
-      ...{ host: server.host, port: server.port, username: server.user },
-      ...{ privateKey: Buffer.from(server.privateKey), pinnedHostKey: server.publicKey("ed25519") },
+      host: server.host,
+      port: server.port,
+      username: server.user,
+      privateKey: Buffer.from(server.privateKey),
+      pinnedHostKey: server.publicKey("ed25519"),
     },
     ...other,
   });
@@ -119,7 +128,9 @@ test("a query that runs out of time, or that nobody waits for, ends in the datab
   await expect.poll(isRunning).toBe(true);
   stop.abort();
   expect(await running).toEqual({
-    ...{ ok: false, started: true, warning: "Connection operation cancelled." },
+    ok: false,
+    started: true,
+    warning: "Connection operation cancelled.",
   });
   await expect.poll(isRunning).toBe(false);
 });

@@ -52,7 +52,10 @@ export async function executeMySqlOverSsh(
   const stdin = Buffer.concat([username, lineFeed, password, lineFeed, statements]);
   try {
     const run = await runSsh({
-      ...{ ...request.ssh, stdin, timeoutMs, signal },
+      ...request.ssh,
+      stdin,
+      timeoutMs,
+      signal,
       command: remoteMysqlCommand(host, port, database, seconds),
       maxStdoutBytes: maxBytes + OUTPUT_MARK.length,
     });

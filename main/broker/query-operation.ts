@@ -58,8 +58,11 @@ export async function runQueryOperation(
   }
   if (authority === "ask" && database.id !== approvedId) {
     const card = {
-      ...{ capability: "vantor_query", connection: `#${database.alias}`, actionClass: actionId },
-      ...{ preview: approvalPreview(sql), arguments: approvalArguments({ sql }) },
+      capability: "vantor_query",
+      connection: `#${database.alias}`,
+      actionClass: actionId,
+      preview: approvalPreview(sql),
+      arguments: approvalArguments({ sql }),
     };
     const refusal = await holdForApproval(surroundings, operation, "query", card, APPROVAL_MS);
     // The user may have taken long, and changed the connection or the policy meanwhile.
@@ -102,8 +105,15 @@ function query({ surroundings, operation, database, route, sql }: Query) {
     const signal = AbortSignal.any([operation.signal, limit.signal]);
     try {
       const result = await executeMySqlOverSsh({
-        ...{ host: database.host, port: database.port, database: database.database },
-        ...{ username, password, sql, timeoutMs, signal, maxBytes: resultPolicy.maxBytes },
+        host: database.host,
+        port: database.port,
+        database: database.database,
+        username,
+        password,
+        sql,
+        timeoutMs,
+        signal,
+        maxBytes: resultPolicy.maxBytes,
         ssh: { ...route, username: route.user, privateKey },
       });
       return resultFrom(operation.id, result, { signal, secrets, ...resultPolicy });
@@ -136,7 +146,10 @@ function resultFrom(
   const { rows, truncated, warning } = limitRows(result.rows, limits);
   const clean = (field: string | null) => field && redacted(field, secrets, REDACTED);
   return answer(id, "completed", warning || "Query completed.", {
-    ...{ exitCode: 0, status: "ok", operation, truncated },
+    exitCode: 0,
+    status: "ok",
+    operation,
+    truncated,
     rowCount: Math.min(result.rows.length, limits.maxRows),
     rows: rows.map((row) => row.map(clean)),
   });

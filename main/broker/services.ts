@@ -25,7 +25,10 @@ export function createBrokerServices(
     const { approvals, projectRoots, requireKeyring, requireSecurity, turnGrants } = later();
     const { decision } = requireSecurity();
     return createBroker({
-      ...{ userDataRoot, turnGrants, approvals, decision },
+      userDataRoot,
+      turnGrants,
+      approvals,
+      decision,
       helperScript: join(import.meta.dirname, "helper.program.mjs"),
       keyring: requireKeyring,
       loadConnections: connections.load,

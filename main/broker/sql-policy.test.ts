@@ -3,8 +3,12 @@ import type { QueryPolicy } from "../../common/connections";
 import { assessSql, isSingleReadOnlySql, limitRows, tightenAssessment } from "./sql-policy";
 
 const POLICY: QueryPolicy = {
-  ...{ read: "auto", dataModification: "ask", schemaModification: "ask", administrative: "block" },
-  ...{ unrestricted: false, allowMultipleStatements: false },
+  read: "auto",
+  dataModification: "ask",
+  schemaModification: "ask",
+  administrative: "block",
+  unrestricted: false,
+  allowMultipleStatements: false,
 };
 
 test.each([
@@ -78,13 +82,18 @@ test.each([
 test("cuts rows by number, and leaves none when they are too long", () => {
   const rows = [["1"], ["2"], ["3"]];
   expect(limitRows(rows, { maxRows: 3, maxBytes: 99 })).toEqual({
-    ...{ rows, truncated: false, warning: "" },
+    rows,
+    truncated: false,
+    warning: "",
   });
   expect(limitRows(rows, { maxRows: 2, maxBytes: 99 })).toMatchObject({
-    ...{ rows: rows.slice(0, 2), truncated: true },
+    rows: rows.slice(0, 2),
+    truncated: true,
     warning: "Result exceeded the configured row limit.",
   });
   expect(limitRows([["é".repeat(9)]], { maxRows: 2, maxBytes: 20 })).toMatchObject({
-    ...{ rows: [], truncated: true, warning: "Result exceeded the configured byte limit." },
+    rows: [],
+    truncated: true,
+    warning: "Result exceeded the configured byte limit.",
   });
 });

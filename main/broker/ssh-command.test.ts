@@ -10,9 +10,15 @@ function run(
   other: Partial<Parameters<typeof executeSshCommand>[0]> = {},
 ) {
   return executeSshCommand({
-    ...{ host: server.host, port: server.port, username: server.user, command },
-    ...{ privateKey: Buffer.from(server.privateKey), pinnedHostKey: server.publicKey("ed25519") },
-    ...{ timeoutMs: 20_000, maxOutputBytes: 65_536, signal: new AbortController().signal },
+    host: server.host,
+    port: server.port,
+    username: server.user,
+    command,
+    privateKey: Buffer.from(server.privateKey),
+    pinnedHostKey: server.publicKey("ed25519"),
+    timeoutMs: 20_000,
+    maxOutputBytes: 65_536,
+    signal: new AbortController().signal,
     ...other,
   });
 }
@@ -20,7 +26,10 @@ function run(
 test("runs a command and tells its output, errors and exit code", async () => {
   const server = await startSshServer();
   expect(await run(server, "echo 'é $HOME'; echo no >&2; exit 3")).toEqual({
-    ...{ kind: "completed", exitCode: 3, stdout: "é $HOME\n", stderr: "no\n" },
+    kind: "completed",
+    exitCode: 3,
+    stdout: "é $HOME\n",
+    stderr: "no\n",
   });
   const flood = await run(server, "head -c 65537 /dev/zero | tr '\\0' x");
   expect(flood).toMatchObject({ kind: "uncertain", reason: "output_limit" });
@@ -49,7 +58,10 @@ test("lets go of a command that takes too long, is called off or loses its conne
   const server = await startSshServer();
   const begun = "echo begun; touch ~/begun; sleep 60";
   const uncertain = (reason: string) => ({
-    ...{ kind: "uncertain", reason, stdout: "begun\n", stderr: "" },
+    kind: "uncertain",
+    reason,
+    stdout: "begun\n",
+    stderr: "",
   });
   // A busy machine may need longer to reach the server.
   await expect.poll(() => run(server, begun, { timeoutMs: 2000 })).toEqual(uncertain("timeout"));

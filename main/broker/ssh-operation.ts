@@ -72,8 +72,15 @@ export async function runSshOperation(
   const names = [privateKeyName];
   const run = withSecrets(surroundings.keyring(), names, projectId, async (privateKey) => {
     const outcome = await executeSshCommand({
-      ...{ host, port, username, privateKey, pinnedHostKey, command, signal },
-      ...{ timeoutMs: SSH_COMMAND_TIMEOUT_MS, maxOutputBytes: SSH_OUTPUT_LIMIT_BYTES },
+      host,
+      port,
+      username,
+      privateKey,
+      pinnedHostKey,
+      command,
+      signal,
+      timeoutMs: SSH_COMMAND_TIMEOUT_MS,
+      maxOutputBytes: SSH_OUTPUT_LIMIT_BYTES,
     });
     return sshResultFrom(id, outcome, privateKey);
   });
@@ -114,8 +121,11 @@ function askUser(
   command: string,
 ): Promise<BrokerResult | undefined> {
   const card = {
-    ...{ capability: "vantor_ssh", connection: `#${alias}`, actionClass: "shell.write" },
-    ...{ preview: approvalPreview(command, SSH_COMMAND_MAX_CHARS), perCall: true },
+    capability: "vantor_ssh",
+    connection: `#${alias}`,
+    actionClass: "shell.write",
+    preview: approvalPreview(command, SSH_COMMAND_MAX_CHARS),
+    perCall: true,
     // A global connection may have the same alias as one of the project.
     arguments: approvalText(`${id} ${command}`).arguments,
   };

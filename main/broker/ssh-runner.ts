@@ -90,7 +90,10 @@ function connect(client: Client, run: SshRun, onMismatch: () => void) {
   const algorithms = pin.ok ? HOST_KEY_ALGORITHMS[pin.type] : undefined;
   try {
     client.connect({
-      ...{ host: run.host, port: run.port, username: run.username, privateKey: run.privateKey },
+      host: run.host,
+      port: run.port,
+      username: run.username,
+      privateKey: run.privateKey,
       readyTimeout: run.timeoutMs,
       tryKeyboard: false,
       ...(algorithms && { algorithms: { serverHostKey: algorithms } }),

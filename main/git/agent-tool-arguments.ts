@@ -60,7 +60,11 @@ export function parseGitArguments(tool: GitToolName, value: unknown): GitToolArg
     throw new ArgumentError('"staged" cannot be combined with "target"');
   }
   return {
-    ...{ revision, base, target, staged, output },
+    revision,
+    base,
+    target,
+    staged,
+    output,
     scope: optionalText(given, "scope", 512),
     directory: optionalText(given, "directory", MAX_PATH_LENGTH),
     paths: pathList(given.paths),

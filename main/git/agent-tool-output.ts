@@ -35,7 +35,9 @@ function shapeStatus(output: Buffer, isCut: boolean, patterns: readonly string[]
       ![path, renameFrom ?? ""].some((each) => classifyMaterial(each, "", patterns).protected),
   );
   const listed = shown.map(({ path, kind, xy, renameFrom }) => ({
-    ...{ path, kind, xy },
+    path,
+    kind,
+    xy,
     ...(renameFrom !== null && { rename_from: renameFrom }),
   }));
   const clean = entries.length === 0;
@@ -94,7 +96,13 @@ function sectionPaths(section: string): string[] | undefined {
 }
 
 const ESCAPES: Record<string, string> = {
-  ...{ a: "\x07", b: "\b", f: "\f", n: "\n", r: "\r", t: "\t", v: "\v" },
+  a: "\x07",
+  b: "\b",
+  f: "\f",
+  n: "\n",
+  r: "\r",
+  t: "\t",
+  v: "\v",
 };
 
 /** Git quotes names with unusual signs as C does, with bytes as octal numbers. */

@@ -13,7 +13,9 @@ function toolsOf(project: ReturnType<typeof gitProject>, more: Partial<GitInspec
     (await executeGitTool(name, args, roots, {
       authorize: async () => ({ allowed: true, safeguardPatterns: ["*.secret"] }),
       audit: (event) => events.push(event),
-      ...{ signal: never, env: project.env, ...more },
+      signal: never,
+      env: project.env,
+      ...more,
     })) as Record<string, unknown>;
   return { call, events };
 }
@@ -27,13 +29,19 @@ test("tells agents of changes and history", async () => {
   const { call, events } = toolsOf(project);
 
   expect(await call("git_status")).toEqual({
-    ...{ ok: true, tool: "git_status", branch: "main", ahead: 0, behind: 0, clean: false },
+    ok: true,
+    tool: "git_status",
+    branch: "main",
+    ahead: 0,
+    behind: 0,
+    clean: false,
     entries: [
       { path: "a.txt", kind: "ordinary", xy: ".M" },
       { path: "new.txt", kind: "rename", xy: "R.", rename_from: "old.txt" },
       { path: "folder/", kind: "untracked", xy: "??" },
     ],
-    ...{ withheld: 0, truncated: false },
+    withheld: 0,
+    truncated: false,
   });
   expect(await call("git_log", { limit: 1 })).toMatchObject({
     count: 1,
@@ -50,7 +58,10 @@ test("tells agents of changes and history", async () => {
   expect((await call("git_diff", { base: "HEAD~1", target: "HEAD" })).diff).toContain("+two");
   expect((await call("git_diff", { paths: ["*.txt"] })).diff).toBe("");
   expect(events.at(-1)).toEqual({
-    ...{ tool: "git_diff", outcome: "ok", withheld: 0, truncated: false },
+    tool: "git_diff",
+    outcome: "ok",
+    withheld: 0,
+    truncated: false,
   });
 });
 
@@ -61,7 +72,10 @@ test("withholds protected files, whatever form the repository's settings give th
   project.git("config", "diff.mnemonicPrefix", "true");
   project.git("config", "i18n.logOutputEncoding", "UTF-16");
   project.write({
-    ...{ ".env": "A=2\n", "a b.txt": `${cloudKeyId}\n`, "grüße.secret": "2\n", "x.txt": "y\n" },
+    ".env": "A=2\n",
+    "a b.txt": `${cloudKeyId}\n`,
+    "grüße.secret": "2\n",
+    "x.txt": "y\n",
   });
   const { call } = toolsOf(project);
   const { diff, withheld } = await call("git_diff", { context_lines: 0 });
@@ -101,8 +115,15 @@ test("runs no program that the repository's own settings name", async () => {
   const trap = join(project.home, "trapped");
   const run = `touch '${trap}'; cat`;
   const names = [
-    ...["core.fsmonitor", "core.pager", "pager.log", "diff.external", "diff.mine.textconv"],
-    ...["diff.mine.command", "filter.mine.clean", "filter.mine.smudge", "gpg.program"],
+    "core.fsmonitor",
+    "core.pager",
+    "pager.log",
+    "diff.external",
+    "diff.mine.textconv",
+    "diff.mine.command",
+    "filter.mine.clean",
+    "filter.mine.smudge",
+    "gpg.program",
   ];
   for (const name of names) project.git("config", name, run);
   project.git("config", "log.showSignature", "true");
@@ -159,7 +180,9 @@ test("cuts long answers at a line's end, and ends a git that hangs", async () =>
   writeFileSync(join(bin, "git"), "#!/bin/sh\nsleep 60\n", { mode: 0o755 });
   const env = { ...project.env, PATH: `${bin}:${project.env.PATH}` };
   expect(await toolsOf(project, { env, timeoutMs: 300 }).call("git_log")).toEqual({
-    ...{ ok: false, code: "TIMEOUT", message: "Git did not answer in time" },
+    ok: false,
+    code: "TIMEOUT",
+    message: "Git did not answer in time",
   });
 });
 

@@ -17,7 +17,9 @@ function commitsOf(
   const state = { now: 0, safeguard: true };
   const authorizations = createStagedAuthorizations(() => state.now);
   const commits = createGitCommits({
-    ...{ loadProjects: project.loadProjects, env, authorizations },
+    loadProjects: project.loadProjects,
+    env,
+    authorizations,
     decision: async () => decision,
     safeguardEnabled: async () => state.safeguard,
     now: () => state.now,
@@ -112,7 +114,8 @@ test("flagged files need a review of exactly this commit, then the approval", as
   const { commit, state } = commitsOf(project, "ask");
   const first = await commit("Add a key");
   expect(first).toMatchObject({
-    ...{ status: "blocked", reason: "safeguard-review" },
+    status: "blocked",
+    reason: "safeguard-review",
     message:
       "Dozo Zodod found possible secret exposure in 1 staged file. Review it before committing.",
     review: { findings: [{ path: "a.txt" }] },

@@ -152,7 +152,8 @@ test("a rename's old path may look like any record", () => {
   const rename = "2 R. N... 100644 100644 100644 a a R100 new";
   const raw = Buffer.from(`# branch.ab +2 -1\0${rename}\x001 .M x\0? last\0`);
   expect(parsePorcelainV2(raw, false)).toMatchObject({
-    ...{ ahead: 2, behind: 1 },
+    ahead: 2,
+    behind: 1,
     entries: [{ path: "new", renameFrom: "1 .M x" }, { path: "last" }],
   });
   expect(parsePorcelainV2(Buffer.from(`? a\0${rename}\0`), true).entries).toHaveLength(1);

@@ -26,11 +26,20 @@ const DIFF_BYTES = 2 * 1024 * 1024;
 const UNTRACKED_BYTES = 2 * 1024 * 1024;
 
 export const GIT_STATUS_ARGS = [
-  ...["status", "--porcelain=v2", "-z", "-b", "--untracked-files=all", NO_LOOK_INTO_SUBMODULES],
+  "status",
+  "--porcelain=v2",
+  "-z",
+  "-b",
+  "--untracked-files=all",
+  NO_LOOK_INTO_SUBMODULES,
 ];
 const DIFF_ARGS = [
-  ...["diff", "--no-color", "--no-ext-diff", "--no-textconv"],
-  ...["--submodule=short", NO_LOOK_INTO_SUBMODULES],
+  "diff",
+  "--no-color",
+  "--no-ext-diff",
+  "--no-textconv",
+  "--submodule=short",
+  NO_LOOK_INTO_SUBMODULES,
 ];
 
 interface GitReadsInput {

@@ -65,7 +65,8 @@ export async function changeIndexInChunks(
   for (let at = 0; at < files.length; at += CHUNK) {
     const chunk = files.slice(at, at + CHUNK);
     const change = await changeAgainIfFailed(repository, verb, chunk).catch(() => ({
-      ...{ done: [], failed: chunk },
+      done: [],
+      failed: chunk,
     }));
     done.push(...change.done);
     if (change.failed.length > 0) {

@@ -69,7 +69,9 @@ export async function openRepository(
   const baseEnv = scrubbedEnvironment(env);
   const run = (args: readonly string[], { env: more, ...options }: RunOptions) =>
     runTool(git, args, {
-      ...{ cwd: root, signal, env: { ...baseEnv, ...more } },
+      cwd: root,
+      signal,
+      env: { ...baseEnv, ...more },
       ...options,
     });
 

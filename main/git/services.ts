@@ -48,7 +48,8 @@ export function createGitServices(
       toolSlots.hold("git for agents", (signal) =>
         inspections(() =>
           executeGitTool(name, args, roots, {
-            ...{ authorize, signal },
+            authorize,
+            signal,
             audit: (event) => console.info(`[git-inspect] ${JSON.stringify(event)}`),
           }),
         ),

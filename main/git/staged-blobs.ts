@@ -85,7 +85,8 @@ export async function* readBlobs(
 /** Undefined for what is too large or unknown. */
 async function blobSizes(repository: Repository, blobs: readonly StagedBlob[]) {
   const output = await repository.read(["cat-file", "--batch-check"], {
-    ...{ input: idLines(blobs), maxBytes: PATH_LIST_BYTES + blobs.length * HEADER_BYTES },
+    input: idLines(blobs),
+    maxBytes: PATH_LIST_BYTES + blobs.length * HEADER_BYTES,
   });
   const lines = isComplete(output) ? output.stdout.toString().split("\n") : [];
   return blobs.map((_blob, index) => {
@@ -102,7 +103,8 @@ async function blobBodies(
   const bodies = new Map<string, Buffer>();
   if (blobs.length === 0) return bodies;
   const { stdout } = await repository.read(["cat-file", "--batch"], {
-    ...{ input: idLines(blobs), maxBytes: maxBytes + HEADER_BYTES },
+    input: idLines(blobs),
+    maxBytes: maxBytes + HEADER_BYTES,
   });
   // Each content stands behind a line "<id> blob <size>" and ends with a line end of its own.
   let at = 0;

@@ -15,7 +15,9 @@ function stagingOf(project: ReturnType<typeof gitProject>, decision: PolicyDecis
   const state = { decision, safeguard: true, now: 0 };
   const authorizations = createStagedAuthorizations(() => state.now);
   const staging = createGitStaging({
-    ...{ loadProjects: project.loadProjects, env: project.env, authorizations },
+    loadProjects: project.loadProjects,
+    env: project.env,
+    authorizations,
     decision: async () => state.decision,
     safeguardEnabled: async () => state.safeguard,
     now: () => state.now,

@@ -61,7 +61,9 @@ function readEntry(record: string, renameFrom: string | undefined): GitStatusEnt
   const path = parts.slice(fields).join(" ");
   if (xy.length !== 2 || path === "" || (kind === "rename" && !renameFrom)) throw unreadable();
   return {
-    ...{ path, kind, xy },
+    path,
+    kind,
+    xy,
     staged: xy[0] !== ".",
     unstaged: xy[1] !== ".",
     untracked: false,

@@ -62,11 +62,16 @@ test("finds who imports a package and what a file's change may touch", async () 
   const lines = (found: { path: string; specifier: string; line: number }[]) =>
     found.map(({ path, specifier, line }) => `${path}:${line} ${specifier}`).sort();
   expect(lines(imports)).toEqual([
-    ...["c.py:1 shop.kit", "c.py:2 os.path", "d.cs:1 System.Text"],
-    ...["src/a.ts:1 @acme/kit", "src/a.ts:3 ./b", "src/a.ts:3 ./b.js"],
+    "c.py:1 shop.kit",
+    "c.py:2 os.path",
+    "d.cs:1 System.Text",
+    "src/a.ts:1 @acme/kit",
+    "src/a.ts:3 ./b",
+    "src/a.ts:3 ./b.js",
   ]);
   expect(lines(dependentsOf(imports, "@acme/kit"))).toEqual([
-    ...["c.py:1 shop.kit", "src/a.ts:1 @acme/kit"],
+    "c.py:1 shop.kit",
+    "src/a.ts:1 @acme/kit",
   ]);
   expect(lines(dependentsOf(imports, "OS.path"))).toEqual(["c.py:2 os.path"]);
   const impact = impactOf(imports, "SRC/a.ts");

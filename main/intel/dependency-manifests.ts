@@ -18,8 +18,10 @@ export function manifestReader(fileName: string): ReadManifest | undefined {
 }
 
 const NPM_KINDS: Record<string, DependencyPackage["kind"]> = {
-  ...{ dependencies: "production", devDependencies: "development" },
-  ...{ peerDependencies: "production", optionalDependencies: "production" },
+  dependencies: "production",
+  devDependencies: "development",
+  peerDependencies: "production",
+  optionalDependencies: "production",
 };
 
 function readPackageJson(text: string): Package[] {
@@ -30,13 +32,19 @@ function readPackageJson(text: string): Package[] {
     return Object.entries(isPlainObject(packages) ? packages : {})
       .filter(([name]) => name !== "")
       .map(([name, version]) => ({
-        ...{ name, version: isString(version) ? version : "", kind, manager: "npm" as const },
+        name,
+        version: isString(version) ? version : "",
+        kind,
+        manager: "npm" as const,
       }));
   });
 }
 
 const pythonPackage = (name: string, version: string): Package => ({
-  ...{ name, version, kind: "production", manager: "python" },
+  name,
+  version,
+  kind: "production",
+  manager: "python",
 });
 
 function readRequirements(text: string): Package[] {

@@ -91,8 +91,13 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
       if (ofSlot(slot).length >= OPEN_QUEUE_CAP) return;
       const { rootId, relativePath } = ref;
       const document: TrackedDocument = {
-        ...{ rootId, relativePath, ...language, text },
-        ...{ version: 1, sent: false, pendingSave: false },
+        rootId,
+        relativePath,
+        ...language,
+        text,
+        version: 1,
+        sent: false,
+        pendingSave: false,
       };
       documents.set(fileKey(ref), document);
       const server = ready(slot);

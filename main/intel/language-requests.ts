@@ -96,7 +96,9 @@ const isOverride = (value: unknown): value is string =>
   isString(value) && value.length <= OVERRIDE_LIMIT;
 
 const parsePosition = payload(REJECTED_REQUEST, {
-  ...{ ...document, line: isPosition, character: isPosition },
+  ...document,
+  line: isPosition,
+  character: isPosition,
 });
 const parseDocument = payload(REJECTED_REQUEST, document);
 const parseFeatures = payload(REJECTED_REQUEST, { relativePath: document.relativePath });
@@ -106,7 +108,9 @@ const parseProject = payload(REJECTED_SERVICES, {}, { projectId: orNull(isUuid) 
 const parseStatus = (value: unknown) => parseProject(value ?? {});
 const parseSlot = payload(REJECTED_SERVICES, { slot: isLanguageSlotId });
 const parseSave = payload(REJECTED_SERVICES, {
-  ...{ projectId: orNull(isUuid), slot: isLanguageSlotId, override: isOverride },
+  projectId: orNull(isUuid),
+  slot: isLanguageSlotId,
+  override: isOverride,
 });
 const parseConsent = payload(REJECTED_SERVICES, { requestId: isUuid, allowed: orNull(isBoolean) });
 

@@ -12,11 +12,19 @@ import {
 } from "./language-server-discovery";
 
 const LINUX: DiscoveryInput = {
-  ...{ platform: "linux", path: "/usr/bin: /opt/bin ::", home: "/home/me", projectRoot: "/app" },
+  platform: "linux",
+  path: "/usr/bin: /opt/bin ::",
+  home: "/home/me",
+  projectRoot: "/app",
 };
 const WINDOWS: DiscoveryInput = {
-  ...{ platform: "win32", path: "C:\\tools", home: "C:\\me", localAppData: "C:\\local" },
-  ...{ appData: " ", scoop: "C:\\scoop", programFiles: "C:\\Programs" },
+  platform: "win32",
+  path: "C:\\tools",
+  home: "C:\\me",
+  localAppData: "C:\\local",
+  appData: " ",
+  scoop: "C:\\scoop",
+  programFiles: "C:\\Programs",
 };
 
 function find(slot: LanguageSlotId, input: DiscoveryInput, files: string[], override?: string) {
@@ -52,7 +60,9 @@ test.each<[string, LanguageSlotId, DiscoveryInput, string[]]>([
 
 test("looks for Markdown's server in no project", () => {
   expect(find("markdown", LINUX, ["/app/node_modules/.bin/marksman"])).toEqual({
-    ...{ state: "missing", path: "", detail: "Not found on PATH (discover-only)." },
+    state: "missing",
+    path: "",
+    detail: "Not found on PATH (discover-only).",
   });
 });
 
@@ -73,7 +83,9 @@ test("saves a path that leads to a file in its plain form, and anything else as 
   const kindOf = (path: string) => (path === "/home/me/server" ? "file" : "missing");
   const texts = [" ~/x/../server ", " later ", "  "];
   expect(texts.map((text) => storedOverride(text, LINUX, probes))).toEqual([
-    ...["/home/me/server", "later", undefined],
+    "/home/me/server",
+    "later",
+    undefined,
   ]);
 });
 

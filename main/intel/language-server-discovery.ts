@@ -148,7 +148,11 @@ function withOverride(
   kindOf: DiscoveryProbes["kind"],
 ): LanguageSlotStatus {
   const invalid = (detail: string): LanguageSlotStatus => ({
-    ...{ ...found, state: "invalid", path: "", detail, override },
+    ...found,
+    state: "invalid",
+    path: "",
+    detail,
+    override,
   });
   const path = normalizeOverridePath(override, pathStyleForPlatform(platform), home);
   if (path === undefined) return invalid(NOT_ABSOLUTE);
@@ -215,7 +219,8 @@ function createLocator(input: DiscoveryInput, exists: (path: string) => boolean)
       ...place(scoop, "apps", "marksman", "current", "marksman.exe"),
     ],
     darwin: [
-      ...["/opt/homebrew/bin/marksman", "/usr/local/bin/marksman"],
+      "/opt/homebrew/bin/marksman",
+      "/usr/local/bin/marksman",
       ...place(home, ".local", "bin", "marksman"),
     ],
     linux: ["/usr/local/bin/marksman", ...place(home, ".local", "bin", "marksman")],

@@ -129,7 +129,10 @@ export function createLanguageServers(input: LanguageServersInput) {
       },
     );
     const session: Session = {
-      ...{ slot, roots, connection, executable: command.file },
+      slot,
+      roots,
+      connection,
+      executable: command.file,
       phase: "starting",
       capabilities: {},
     };

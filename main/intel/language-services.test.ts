@@ -16,8 +16,14 @@ test("starts a server with the first document and answers for two projects", asy
   await expect.poll(() => app.marks.get("a.ts")?.diagnostics).toHaveLength(1);
   expect(app.marks.get("a.ts")).toMatchObject({ rootId: one.rootId, slot: "typescript" });
   expect(app.marks.get("a.ts")?.diagnostics[0]).toEqual({
-    ...{ message: "This is a mistake", severity: 1, source: "fake", code: "7" },
-    ...{ line: 0, character: 14, endLine: 0, endCharacter: 21 },
+    message: "This is a mistake",
+    severity: 1,
+    source: "fake",
+    code: "7",
+    line: 0,
+    character: 14,
+    endLine: 0,
+    endCharacter: 21,
   });
   const { languageFeatures } = app;
   await expect
@@ -35,7 +41,8 @@ test("starts a server with the first document and answers for two projects", asy
       ],
     });
   expect(languageFeatures.hints({ relativePath: "x.js" })).toEqual({
-    ...{ slot: "typescript", completionTriggerCharacters: ["."] },
+    slot: "typescript",
+    completionTriggerCharacters: ["."],
   });
   expect(methods(server).filter((method) => method === "initialize")).toHaveLength(1);
   const opened = server.received().filter(({ method }) => method === "textDocument/didOpen");
@@ -63,8 +70,11 @@ test("tells the server of changes, saves and the end of a document, in order", a
 
   const told = server.received().slice(2);
   expect(told.map(({ method }) => method)).toEqual([
-    ...["textDocument/didOpen", "textDocument/didSave", "textDocument/didChange"],
-    ...["textDocument/didSave", "textDocument/didClose"],
+    "textDocument/didOpen",
+    "textDocument/didSave",
+    "textDocument/didChange",
+    "textDocument/didSave",
+    "textDocument/didClose",
   ]);
   expect(told[0]?.params?.textDocument).toMatchObject({ text: "two mistake", version: 1 });
   expect(told[2]?.params).toMatchObject({
@@ -287,7 +297,8 @@ test("runs a server that a project brings along only when the user agrees", asyn
   // Its card can stop it also where the project that brought it is not the one in sight.
   const { slots } = await app.languageSlots.status(one.id);
   expect(slots.find(({ id }) => id === "php")).toMatchObject({
-    ...{ state: "active", path: server.path },
+    state: "active",
+    path: server.path,
   });
 });
 

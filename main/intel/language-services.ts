@@ -50,7 +50,8 @@ export function createLanguageServices(
   const diagnostics = createDiagnosticsStore((event) => broadcast(LSP_DIAGNOSTICS_CHANNEL, event));
 
   const documents = createLanguageDocuments({
-    ...{ diagnostics, onStatus },
+    diagnostics,
+    onStatus,
     isInProject: ({ rootId }) => !later().fileDocumentGrants.has(rootId),
     ready: (slot) => servers.ready(slot),
     start: (start) => servers.start(start),
@@ -58,7 +59,8 @@ export function createLanguageServices(
   documentFollowers.push(documents.follower);
 
   const servers = createLanguageServers({
-    ...{ loadRoots, onStatus },
+    loadRoots,
+    onStatus,
     findServer: createServerChoice({ overrides, consent }),
     projectInUse: documents.projectInUse,
     focusedProjectId: () => later().focusedProjectId(),
@@ -77,7 +79,8 @@ export function createLanguageServices(
   return {
     languageServers: servers,
     languageSlots: createLanguageSlots({
-      ...{ overrides, servers },
+      overrides,
+      servers,
       loadProjects: () => later().projectRoots.loadProjects(),
     }),
     languageFeatures: createLanguageFeatures({ documents, ready: servers.ready }),

@@ -3,7 +3,8 @@ import { readCompletions, readFormatEdits, readHover, readLocations } from "./ls
 import { readDiagnostics } from "./lsp-diagnostics";
 
 const range = (line: number, from: number, to: number) => ({
-  ...{ start: { line, character: from }, end: { line, character: to } },
+  start: { line, character: from },
+  end: { line, character: to },
 });
 
 test.each<[string, unknown, unknown]>([
@@ -60,8 +61,14 @@ test("reads a completion and leaves out what could not be inserted", () => {
   expect(
     read({ kind: 4, insertText: "name", textEdit: edit, documentation: { value: "d" } }),
   ).toEqual({
-    ...{ label: "name()", detail: null, documentation: "d", kind: "function", sortText: null },
-    ...{ filterText: null, insertText: "name", textEdit: { ...span, newText: "name" } },
+    label: "name()",
+    detail: null,
+    documentation: "d",
+    kind: "function",
+    sortText: null,
+    filterText: null,
+    insertText: "name",
+    textEdit: { ...span, newText: "name" },
   });
   const snippet = { insertTextFormat: 2, insertText: "name($1)", textEdit: edit };
   const named = { ...span, newText: "name()" };
@@ -110,12 +117,24 @@ test("reads diagnostics as far as they can be shown", () => {
     truncated: true,
     diagnostics: [
       {
-        ...{ message: "a", severity: null, source: "ts", code: "2304" },
-        ...{ line: 1, character: 2, endLine: 1, endCharacter: 3 },
+        message: "a",
+        severity: null,
+        source: "ts",
+        code: "2304",
+        line: 1,
+        character: 2,
+        endLine: 1,
+        endCharacter: 3,
       },
       {
-        ...{ message: "x".repeat(500), severity: 2, source: null, code: null },
-        ...{ line: null, character: null, endLine: null, endCharacter: null },
+        message: "x".repeat(500),
+        severity: 2,
+        source: null,
+        code: null,
+        line: null,
+        character: null,
+        endLine: null,
+        endCharacter: null,
       },
     ],
   });

@@ -18,8 +18,13 @@ try {
   const { signal } = new AbortController();
   for (const query of ["getOwnPropertyNames", "no such words anywhere"]) {
     const request = {
-      ...{ projectId: project.id, query, include: null, exclude: null },
-      ...{ regex: false, matchCase: false, wholeWord: false },
+      projectId: project.id,
+      query,
+      include: null,
+      exclude: null,
+      regex: false,
+      matchCase: false,
+      wholeWord: false,
     };
     const { hits } = await search(request, signal);
     // By turns, so that both meet the same machine.

@@ -24,14 +24,22 @@ function makeFiles(files: Record<string, string | Buffer>, root = temporaryFolde
 
 function searcher(roots: string[], env: NodeJS.ProcessEnv = process.env, hidden: string[] = []) {
   const projects = roots.map((path, at) => ({
-    ...{ id: ids[at] ?? "", path, visible: !hidden.includes(path) },
+    id: ids[at] ?? "",
+    path,
+    visible: !hidden.includes(path),
   }));
   const search = createProjectSearch({ loadProjects: async () => projects, env });
   return (query: string, more: Partial<SearchRequest> = {}, signal = AbortSignal.timeout(60_000)) =>
     search(
       parseSearchPayload({
-        ...{ projectId: ids[0], query, regex: false, matchCase: false, wholeWord: false },
-        ...{ include: null, exclude: null, ...more },
+        projectId: ids[0],
+        query,
+        regex: false,
+        matchCase: false,
+        wholeWord: false,
+        include: null,
+        exclude: null,
+        ...more,
       }),
       signal,
     );
@@ -57,7 +65,9 @@ test.each(ENGINES)("%s: finds lines by text, word and expression", async (_engin
 
   expect(await find("id")).toEqual(["a.txt:1", "a.txt:2", "a.txt:3", "a.txt:4", inPage]);
   expect(await find("id", { wholeWord: true, matchCase: true })).toEqual([
-    ...["a.txt:1", "a.txt:2", inPage],
+    "a.txt:1",
+    "a.txt:2",
+    inPage,
   ]);
   expect(await find("^i.[_-]x$", { regex: true })).toEqual(["a.txt:2", "a.txt:3"]);
   expect(await find("i.", { regex: true, wholeWord: true, matchCase: true })).toHaveLength(3);
@@ -112,7 +122,9 @@ test("equals plain ripgrep beside large folders of tools and minified files", as
     "!**/node_modules/**",
   ];
   const plain = execFileSync("rg", ["--no-config", ...args, "-g", "!dist", "."], {
-    ...{ cwd: root, encoding: "utf8", maxBuffer: 2 ** 30 },
+    cwd: root,
+    encoding: "utf8",
+    maxBuffer: 2 ** 30,
   });
   const expected = plain
     .trim()
@@ -173,8 +185,14 @@ test.each([
   ["an absolute glob", { exclude: "/etc/*" }, "Rejected path"],
 ])("refuses %s", (_case, change, refusal) => {
   const request = {
-    ...{ projectId: ids[0], query: "x", regex: false, matchCase: false, wholeWord: false },
-    ...{ include: null, exclude: null, ...change },
+    projectId: ids[0],
+    query: "x",
+    regex: false,
+    matchCase: false,
+    wholeWord: false,
+    include: null,
+    exclude: null,
+    ...change,
   };
   expect(() => parseSearchPayload(request)).toThrow(refusal);
 });

@@ -25,7 +25,12 @@ function stage(scripts: Record<string, string>, files: Record<string, string> = 
   const ended = () =>
     vi.waitFor(() => found(events.findLast(({ kind }) => kind !== "output")), patiently);
   return {
-    ...{ project, projects, path, tasks, events, ended },
+    project,
+    projects,
+    path,
+    tasks,
+    events,
+    ended,
     run: (taskId: string) => tasks.run({ projectId: project.id, taskId }),
     output: () => events.map((event) => (event.kind === "output" ? event.text : "")).join(""),
   };
@@ -44,7 +49,9 @@ test(
     expect(await run("check")).toEqual({ available: true });
     await expect(run("check")).rejects.toThrow("A task is already running");
     expect(await ended()).toMatchObject({
-      ...{ kind: "exit", code: 3, truncated: false },
+      kind: "exit",
+      code: 3,
+      truncated: false,
       diagnostics: [{ relativePath: "a.js", line: 1, character: 2, message: "Zu spät" }],
     });
     expect(output()).toContain("Zu spät\n");

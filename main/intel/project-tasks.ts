@@ -124,7 +124,8 @@ export function createProjectTasks({ loadProjects, emit, env = process.env }: Pr
     const diagnostics = task.isCancelled
       ? []
       : await validateTaskDiagnostics(parseTaskDiagnostics(bytes), {
-          ...{ projectId: task.projectId, ...place },
+          projectId: task.projectId,
+          ...place,
         }).catch(() => []);
     output.end(() => {
       live = undefined;

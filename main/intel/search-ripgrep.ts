@@ -20,16 +20,30 @@ const SHOWN_BYTES = 3 * SEARCH_TEXT_CAP;
 function searchArgs(query: TextQuery): string[] {
   const { include, exclude } = query;
   return [
-    ...["--no-config", "--no-messages", "--color", "never", "--no-heading", "--with-filename"],
-    ...["--line-number", "--null", "--path-separator", "/", "--max-filesize", "2M"],
-    ...["--max-columns", String(SHOWN_BYTES), "--max-columns-preview"],
+    "--no-config",
+    "--no-messages",
+    "--color",
+    "never",
+    "--no-heading",
+    "--with-filename",
+    "--line-number",
+    "--null",
+    "--path-separator",
+    "/",
+    "--max-filesize",
+    "2M",
+    "--max-columns",
+    String(SHOWN_BYTES),
+    "--max-columns-preview",
     ...(query.matchCase ? [] : ["-i"]),
     ...(query.wholeWord ? ["-w"] : []),
     ...(query.regex ? [] : ["-F"]),
     ...(include === null ? [] : ["--glob", include]),
     ...(exclude === null ? [] : ["--glob", `!${exclude}`]),
     ...TOOL_FOLDERS.flatMap((name) => ["--iglob", `!**/${name}/**`]),
-    ...["--", query.query, "."],
+    "--",
+    query.query,
+    ".",
   ];
 }
 
@@ -52,7 +66,9 @@ export async function searchWithRipgrep(
   let truncated = false;
   let hasComplained = false;
   const child = spawnInGroup(file, searchArgs(query), {
-    ...{ cwd: root, env, stdio: ["ignore", "pipe", "pipe"] },
+    cwd: root,
+    env,
+    stdio: ["ignore", "pipe", "pipe"],
   });
   const stop = () => endProcessGroup(child);
   signal.addEventListener("abort", stop);

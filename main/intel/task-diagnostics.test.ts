@@ -53,12 +53,24 @@ test("keeps what is about the project's own files, each once, counted from 0", a
   const found = await validateTaskDiagnostics(parse(lines.join("\n")), place);
   expect(found).toEqual([
     {
-      ...{ projectId: "p", relativePath: "web/a.ts", line: 0, character: 0, severity: 1 },
-      ...{ message: "kept", source: "gcc", code: null },
+      projectId: "p",
+      relativePath: "web/a.ts",
+      line: 0,
+      character: 0,
+      severity: 1,
+      message: "kept",
+      source: "gcc",
+      code: null,
     },
     {
-      ...{ projectId: "p", relativePath: "b.ts", line: 6, character: null, severity: 2 },
-      ...{ message: "kept as well", source: "gcc", code: null },
+      projectId: "p",
+      relativePath: "b.ts",
+      line: 6,
+      character: null,
+      severity: 2,
+      message: "kept as well",
+      source: "gcc",
+      code: null,
     },
   ]);
 });

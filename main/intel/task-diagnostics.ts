@@ -57,7 +57,10 @@ const FORMATS: readonly { source: string; pattern: RegExp }[] = [
 ];
 
 const SEVERITIES: Record<string, TaskDiagnostic["severity"]> = {
-  ...{ "fatal error": 1, error: 1, warning: 2, note: 3 },
+  "fatal error": 1,
+  error: 1,
+  warning: 2,
+  note: 3,
 };
 
 /** What compilers, linters and tests have complained about. */

@@ -46,8 +46,13 @@ test("every kind of task is found where its file lies, and runs there", async ()
   ]);
   expect(tasks.find(({ display }) => display === "npm run test")?.id).toBe("test");
   expect(tasks.find(({ relativeDirectory }) => relativeDirectory === "web")).toEqual({
-    ...{ id: "npm:WyJ3ZWIiLCJidWlsZCJd", projectId: id, kind: "npm", display: "npm run build" },
-    ...{ relativeDirectory: "web", cwd: join(root, "web"), executable: "npm" },
+    id: "npm:WyJ3ZWIiLCJidWlsZCJd",
+    projectId: id,
+    kind: "npm",
+    display: "npm run build",
+    relativeDirectory: "web",
+    cwd: join(root, "web"),
+    executable: "npm",
     args: ["run", "build"],
   });
   expect(tasks.find(({ kind }) => kind === "dotnet-test")?.args).toEqual(["test", "./Shop.csproj"]);

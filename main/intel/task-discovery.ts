@@ -15,9 +15,27 @@ const SCRIPT_NAME = /^(?!-)[A-Za-z0-9:_./-]+$/;
 const ENCODED_ID = new RegExp(`^(?:${TASK_KINDS.join("|")}):[A-Za-z0-9_-]+$`);
 
 const EXCLUDED_FOLDERS = new Set([
-  ...[".git", ".idea", ".mypy_cache", ".next", ".nuxt", ".pytest_cache", ".ruff_cache", ".tmpcl"],
-  ...[".venv", ".vs", "__pycache__", "bin", "build", "coverage", "dist", "node_modules", "obj"],
-  ...["out", "third_party", "vendor", "venv"],
+  ".git",
+  ".idea",
+  ".mypy_cache",
+  ".next",
+  ".nuxt",
+  ".pytest_cache",
+  ".ruff_cache",
+  ".tmpcl",
+  ".venv",
+  ".vs",
+  "__pycache__",
+  "bin",
+  "build",
+  "coverage",
+  "dist",
+  "node_modules",
+  "obj",
+  "out",
+  "third_party",
+  "vendor",
+  "venv",
 ]);
 
 export interface DiscoveredTask extends TaskSummary {
@@ -74,7 +92,9 @@ async function commandsOf(path: string, name: string): Promise<Command[]> {
   switch (name.toLowerCase()) {
     case "package.json":
       return (await scriptNames(path)).map((script) => ({
-        ...{ kind: "npm", executable: "npm", args: ["run", script] },
+        kind: "npm",
+        executable: "npm",
+        args: ["run", script],
       }));
     case "cmakelists.txt":
       return [{ kind: "cmake", executable: "cmake", args: ["--build", "."] }];
@@ -92,7 +112,9 @@ async function commandsOf(path: string, name: string): Promise<Command[]> {
   // Without the folder in front, a name could be taken for an option.
   const project = process.platform === "win32" ? `.\\${name}` : `./${name}`;
   return (["build", "test"] as const).map((verb) => ({
-    ...{ kind: `dotnet-${verb}`, executable: "dotnet", args: [verb, project] },
+    kind: `dotnet-${verb}`,
+    executable: "dotnet",
+    args: [verb, project],
     shownArgs: `${verb} ${name}`,
   }));
 }

@@ -37,7 +37,9 @@ export function registerWorkspaceSymbolRequests(services: Services): void {
 }
 
 const parseIngest = payload(REFUSAL, {
-  ...{ rootId: isRootId, relativePath: isSymbolPath, text: textOf(0, OUTLINE_TEXT_CAP) },
+  rootId: isRootId,
+  relativePath: isSymbolPath,
+  text: textOf(0, OUTLINE_TEXT_CAP),
 });
 
 const parseQuery = payload(REFUSAL, { query: textOf(0, 200) });

@@ -16,7 +16,9 @@ function stage() {
   mkdirSync(join(home, "lib"));
   const projects = [project(join(home, "shop"))];
   return {
-    ...{ home, userData, projects },
+    home,
+    userData,
+    projects,
     symbols: createWorkspaceSymbols(userData, async () => projects),
   };
 }
@@ -33,7 +35,11 @@ test("a file's names replace those that it had, whatever the case of its path", 
   expect((await symbols.query(rootId, "")).map(({ name }) => name)).toEqual(["Other", "New"]);
   const file = JSON.parse(readFileSync(join(view.storePath ?? "", "intel.json"), "utf8"));
   expect(Object.keys(file)).toEqual([
-    ...["kind", "not_quorle", "file_count", "symbols", "last_rebuild"],
+    "kind",
+    "not_quorle",
+    "file_count",
+    "symbols",
+    "last_rebuild",
   ]);
   expect(file.file_count).toBe(3);
 });

@@ -35,7 +35,11 @@ interface SymbolStore {
 }
 
 const NO_STORE: WorkspaceIntelView = {
-  ...{ symbolCount: 0, fileCount: 0, hash: null, lastRebuild: null, storePath: null },
+  symbolCount: 0,
+  fileCount: 0,
+  hash: null,
+  lastRebuild: null,
+  storePath: null,
 };
 
 export type WorkspaceSymbols = ReturnType<typeof createWorkspaceSymbols>;
@@ -80,7 +84,13 @@ export function createWorkspaceSymbols(
       const path = relativePath.replaceAll("\\", "/");
       const items = outlineFromText(path, text);
       const symbols = items.map(({ name, kind, line, level }) => ({
-        ...{ rootId, path, name, kind, line, level, container: "" },
+        rootId,
+        path,
+        name,
+        kind,
+        line,
+        level,
+        container: "",
       }));
       const changed = await store.file.update((current) => ({
         ...current,
@@ -107,7 +117,9 @@ export function createWorkspaceSymbols(
       if (!store) throw new Error("No project roots");
       await makeFolder(userDataRoot, store.folder);
       const emptied = await store.file.update(() => ({
-        ...{ fileCount: 0, symbols: [], lastRebuild: new Date().toISOString() },
+        fileCount: 0,
+        symbols: [],
+        lastRebuild: new Date().toISOString(),
       }));
       return viewOf(store, emptied, null);
     },
@@ -123,7 +135,9 @@ function openFile(folder: string): JsonStore<SymbolFile> {
       kind: "vantor-workspace-intel",
       // Tells it from the files of the project memory.
       not_quorle: true,
-      ...{ file_count: fileCount, symbols, last_rebuild: lastRebuild },
+      file_count: fileCount,
+      symbols,
+      last_rebuild: lastRebuild,
     }),
     indent: 2,
     // All of it can be had again.
@@ -205,7 +219,11 @@ function parseSymbol(value: unknown): WorkspaceSymbol[] {
   if (!isSound || !isLine(line)) return [];
   return [
     {
-      ...{ rootId, path: path.replaceAll("\\", "/"), name, kind, line },
+      rootId,
+      path: path.replaceAll("\\", "/"),
+      name,
+      kind,
+      line,
       level: isLevel(level) ? level : 0,
       container: isContainer(container) ? container : "",
     },

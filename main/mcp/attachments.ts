@@ -1,4 +1,4 @@
-import type { McpCallResult } from "../agent/provider-adapter";
+import type { McpCallResult } from "../agent/turns/provider-adapter";
 import { mcpArgumentProblem } from "./client/argument-schema";
 import type { McpAttachedServer } from "./client/attached-server";
 import { type HandshakePhase, McpHandshakeError, openHttpServer } from "./client/http-server";
@@ -133,7 +133,9 @@ async function attachHttp(
     if (!vaultUnlocked()) break;
     try {
       const server = await openHttpServer({
-        ...{ url, web, stepMs: TURN_STEP_MS },
+        url,
+        web,
+        stepMs: TURN_STEP_MS,
         ...(tokenName !== null && { readToken: () => readToken(tokenName) }),
       });
       return { server };

@@ -139,9 +139,12 @@ export function createAuthChecks(input: AuthChecksInput) {
 }
 
 const SHOWN_FAILURES = [
-  ...["Authorization was denied.", "Browser sign-in did not finish."],
-  ...["Browser sign-in could not be verified.", "Could not discover OAuth metadata."],
-  ...["Could not register the OAuth client.", "Vault file is unreadable"],
+  "Authorization was denied.",
+  "Browser sign-in did not finish.",
+  "Browser sign-in could not be verified.",
+  "Could not discover OAuth metadata.",
+  "Could not register the OAuth client.",
+  "Vault file is unreadable",
   "OAuth credentials are too large to store securely.",
 ];
 

@@ -52,8 +52,12 @@ export function parseServerSave(value: unknown) {
       enabled: isBoolean,
     },
     {
-      ...{ id: orNull(isUuid), projectId: orNull(isUuid), allProjects: isBoolean },
-      ...{ command: isAnything, url: isAnything, token: orNull(isPastedToken) },
+      id: orNull(isUuid),
+      projectId: orNull(isUuid),
+      allProjects: isBoolean,
+      command: isAnything,
+      url: isAnything,
+      token: orNull(isPastedToken),
     },
   )(value);
   const { id = null, projectId = null, allProjects = false, token = null } = save;
@@ -90,8 +94,11 @@ export function parseCatalogSave(value: unknown) {
         (id): id is string => isString(id) && mcpService(id) !== null,
         "Unknown catalog service",
       ],
-      ...{ nickname: isNickname, endpoint: isString, alias: textOf(0, 80) },
-      ...{ enabled: isBoolean, allProjects: isBoolean },
+      nickname: isNickname,
+      endpoint: isString,
+      alias: textOf(0, 80),
+      enabled: isBoolean,
+      allProjects: isBoolean,
       scopesSelected: isBoolean,
       scopes: isAnything,
     },

@@ -98,7 +98,10 @@ export function isSameServer(one: Destination, other: Destination): boolean {
 export const MCP_TOOL_CATALOG_LIMIT = 500;
 
 export const DEFAULT_CONNECTION_POLICY: McpConnectionPolicy = {
-  ...{ read: "inherit", write: "inherit", delete: "inherit", unknown: "inherit" },
+  read: "inherit",
+  write: "inherit",
+  delete: "inherit",
+  unknown: "inherit",
 };
 
 export function isMcpToolName(value: unknown): value is string {
@@ -135,15 +138,28 @@ const isKnownService = (value: unknown): value is string =>
 const parseFields = payload(
   "Not an MCP connection",
   {
-    ...{ id: isUuid, name: isConnectionName, transport: oneOf<McpTransport>(["stdio", "http"]) },
-    ...{ command: orNull(isCommand), url: orNull(isString), projectId: orNull(isUuid) },
-    ...{ enabled: isBoolean, tokenName: orNull(isSecretName) },
+    id: isUuid,
+    name: isConnectionName,
+    transport: oneOf<McpTransport>(["stdio", "http"]),
+    command: orNull(isCommand),
+    url: orNull(isString),
+    projectId: orNull(isUuid),
+    enabled: isBoolean,
+    tokenName: orNull(isSecretName),
   },
   {
-    ...{ serviceId: orNull(isKnownService), nickname: isString, alias: isAlias },
-    ...{ allProjects: isBoolean, scopes: isTextList, scopesSelected: isBoolean },
-    ...{ authState: oneOf(MCP_AUTH_STATES), lastError: isString, lastCheckedAt: isString },
-    ...{ discoveredToolCount: isCount, toolCatalog: isList, policyOverrides: isPlainObject },
+    serviceId: orNull(isKnownService),
+    nickname: isString,
+    alias: isAlias,
+    allProjects: isBoolean,
+    scopes: isTextList,
+    scopesSelected: isBoolean,
+    authState: oneOf(MCP_AUTH_STATES),
+    lastError: isString,
+    lastCheckedAt: isString,
+    discoveredToolCount: isCount,
+    toolCatalog: isList,
+    policyOverrides: isPlainObject,
   },
 );
 
@@ -174,10 +190,24 @@ export function newConnection(
 ): McpConnectionRecord {
   const { id, name, transport, command, url, projectId, enabled, tokenName } = fields;
   return {
-    ...{ id, name, transport, command, url, projectId, enabled, tokenName },
-    ...{ serviceId: null, nickname: "", alias: "", allProjects: false },
-    ...{ scopes: [], scopesSelected: false, authState: "unknown", lastError: "" },
-    ...{ toolCatalog: [], policyOverrides: DEFAULT_CONNECTION_POLICY },
+    id,
+    name,
+    transport,
+    command,
+    url,
+    projectId,
+    enabled,
+    tokenName,
+    serviceId: null,
+    nickname: "",
+    alias: "",
+    allProjects: false,
+    scopes: [],
+    scopesSelected: false,
+    authState: "unknown",
+    lastError: "",
+    toolCatalog: [],
+    policyOverrides: DEFAULT_CONNECTION_POLICY,
   };
 }
 
@@ -193,7 +223,10 @@ export function parseConnectionPolicy(value: unknown): McpConnectionPolicy {
   const isMode = (mode: unknown) => mode === "auto" || isOneOf(mode, MCP_APPROVAL_MODES);
   const isKnown = (mode: unknown): mode is string => isMode(mode);
   const policy = payload("Not an MCP policy", {
-    ...{ read: isKnown, write: isKnown, delete: isKnown, unknown: isKnown },
+    read: isKnown,
+    write: isKnown,
+    delete: isKnown,
+    unknown: isKnown,
   })(value);
   const modes = Object.entries(policy).map(([name, mode]) => [
     name,
@@ -230,7 +263,9 @@ function parseTool(value: unknown): McpToolCatalogEntry {
   const { name, title, enabled, action, ...rest } = parseToolFields(value);
   const isUsers = rest.actionOverridden === true;
   return {
-    ...{ name, title, enabled },
+    name,
+    title,
+    enabled,
     // Nobody but the user makes a tool Read for good.
     action: action === "mcp.read" && !isUsers ? "mcp.unknown" : action,
     ...(isUsers && { actionOverridden: true }),

@@ -20,10 +20,23 @@ export function summarizeMcp(
   const credentialReady = context.credentialAvailable(tokenName);
   const server = mcpServerIdentity(record);
   return {
-    ...{ id, name, transport, enabled, projectId, tokenName },
+    id,
+    name,
+    transport,
+    enabled,
+    projectId,
+    tokenName,
     commandName: record.command?.[0]?.split(/[/\\]/).at(-1) || null,
-    ...{ url, serviceId, nickname, alias, allProjects, scopes, scopesSelected },
-    ...{ authState, lastError, credentialReady },
+    url,
+    serviceId,
+    nickname,
+    alias,
+    allProjects,
+    scopes,
+    scopesSelected,
+    authState,
+    lastError,
+    credentialReady,
     ...mcpReadiness(record, context),
     agentVisibleName: mcpRuntimeName(record),
     projectVisible:
@@ -47,7 +60,10 @@ function summarizeTool(
   const { name, enabled, actionOverridden, provenance, observed } = entry;
   const isRead = action === "mcp.read";
   return {
-    ...{ name, action, enabled, classifiedByUser: actionOverridden === true },
+    name,
+    action,
+    enabled,
+    classifiedByUser: actionOverridden === true,
     ...(isRead && entry.action !== "mcp.read" && { automaticRead: true }),
     ...(mcpUserReadIsStale(entry, server.identity) && { readNeedsReapproval: true }),
     ...(!actionOverridden && !provenance && observed && { pending: true }),

@@ -17,14 +17,29 @@ beforeEach(async () => {
 });
 
 const web: McpServerSavePayload = {
-  ...{ name: " Docs ", transport: "http", url: "http://127.0.0.1:1/mcp", enabled: true, projectId },
+  name: " Docs ",
+  transport: "http",
+  url: "http://127.0.0.1:1/mcp",
+  enabled: true,
+  projectId,
 };
 const local: McpServerSavePayload = {
-  ...{ name: "Notes", transport: "stdio", command: ["node", "-v"], enabled: true, projectId },
+  name: "Notes",
+  transport: "stdio",
+  command: ["node", "-v"],
+  enabled: true,
+  projectId,
 };
 const linear: McpCatalogSavePayload = {
-  ...{ serviceId: "linear", nickname: "", endpoint: "https://mcp.linear.app/mcp", alias: "" },
-  ...{ enabled: true, projectId, allProjects: false, scopes: ["read"], scopesSelected: true },
+  serviceId: "linear",
+  nickname: "",
+  endpoint: "https://mcp.linear.app/mcp",
+  alias: "",
+  enabled: true,
+  projectId,
+  allProjects: false,
+  scopes: ["read"],
+  scopesSelected: true,
 };
 const id = "11111111-1111-4111-8111-111111111111";
 
@@ -55,7 +70,8 @@ test("saves a program by its full path, and an address with its token in the key
   expect(notes.command).toEqual([expect.stringMatching(/\/node$/), "-v"]);
   expect(docs).toMatchObject({ name: "Docs", url: web.url });
   expect(saved).toMatchObject({
-    ...{ credentialReady: true, readinessState: "authentication_required" },
+    credentialReady: true,
+    readinessState: "authentication_required",
   });
   expect(readFileSync(storePath, "utf8")).not.toContain("first");
   expect(await secretNames()).toEqual([docs.tokenName]);
@@ -99,8 +115,14 @@ test("follows removed projects, at once", async () => {
 });
 
 const record = {
-  ...{ id, name: "Docs", transport: "http", command: null, url: "https://mcp.test/mcp", projectId },
-  ...{ enabled: true, tokenName: null },
+  id,
+  name: "Docs",
+  transport: "http",
+  command: null,
+  url: "https://mcp.test/mcp",
+  projectId,
+  enabled: true,
+  tokenName: null,
 };
 const tool = { name: "a", title: "a", enabled: true, action: "mcp.write" };
 
@@ -111,7 +133,8 @@ test("reads what older versions wrote, and mends what it can", async () => {
   writeFileSync(storePath, JSON.stringify({ connections: [old] }));
   expect(await ask("vantor:mcp:list")).toMatchObject([
     {
-      ...{ lastError: "", tools: [{ name: "a", action: "mcp.unknown" }] },
+      lastError: "",
+      tools: [{ name: "a", action: "mcp.unknown" }],
       connectionPolicy: { read: "inherit" },
     },
   ]);

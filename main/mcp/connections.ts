@@ -122,9 +122,15 @@ export function createMcpConnections(input: McpConnectionsInput) {
         const record: McpConnectionRecord = {
           ...(before ?? newConnection({ id: randomUUID(), tokenName: null, ...fields })),
           ...fields,
-          ...{ serviceId, nickname, alias, allProjects, ...chosen },
+          serviceId,
+          nickname,
+          alias,
+          allProjects,
+          ...chosen,
           ...(invalidated && {
-            ...{ tokenName: null, authState: "stale", lastError: "Reauthentication required." },
+            tokenName: null,
+            authState: "stale",
+            lastError: "Reauthentication required.",
           }),
         };
         Object.assign(result, { id: record.id, invalidated });
@@ -170,7 +176,8 @@ export function createMcpConnections(input: McpConnectionsInput) {
         if (!isSameLogin(record, checked)) return record;
         return {
           ...(tools ? withDiscovery(record, tools) : { ...record, discoveredToolCount: 0 }),
-          ...{ authState, lastError: safeStoredError(message) },
+          authState,
+          lastError: safeStoredError(message),
           lastCheckedAt: new Date().toISOString(),
         };
       }),

@@ -6,17 +6,50 @@ import { parseUrl } from "../../common/url";
  */
 
 const SENSITIVE_NAMES = new Set([
-  ...["token", "access-token", "auth-token", "refresh-token", "id-token", "bearer", "bearer-token"],
-  ...["api-key", "apikey", "x-api-key", "secret", "client-secret", "password", "passwd", "pwd"],
-  ...["pass", "auth", "authorization", "credential", "credentials", "private-token"],
+  "token",
+  "access-token",
+  "auth-token",
+  "refresh-token",
+  "id-token",
+  "bearer",
+  "bearer-token",
+  "api-key",
+  "apikey",
+  "x-api-key",
+  "secret",
+  "client-secret",
+  "password",
+  "passwd",
+  "pwd",
+  "pass",
+  "auth",
+  "authorization",
+  "credential",
+  "credentials",
+  "private-token",
 ]);
 const SENSITIVE_ENDING = /-(?:token|secret|password|passwd|api-key|apikey|credentials?)$/;
 /** In a command these are ordinary options. */
 const SENSITIVE_IN_URL = ["sig", "signature", "sas", "session", "sessionid", "session-id", "sid"];
 
 const HARMLESS_VALUES = new Set([
-  ...["", "none", "false", "true", "off", "on", "no", "yes", "basic", "oauth", "env", "prompt"],
-  ...["stdin", "enabled", "disabled", "0", "1"],
+  "",
+  "none",
+  "false",
+  "true",
+  "off",
+  "on",
+  "no",
+  "yes",
+  "basic",
+  "oauth",
+  "env",
+  "prompt",
+  "stdin",
+  "enabled",
+  "disabled",
+  "0",
+  "1",
 ]);
 /** `$TOKEN`, `${TOKEN}`, `%TOKEN%` and `<token>` stand for something that is not there. */
 const PLACEHOLDER = /^(?:\$\{?[A-Za-z_]\w*\}?|%[A-Za-z_]\w*%|<[^>]*>)$/;

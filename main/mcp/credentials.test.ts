@@ -96,8 +96,13 @@ test("nothing new is kept for one that has been dropped", async () => {
 });
 
 const credential: McpOAuthCredential = {
-  ...{ kind: "oauth", accessToken: 'a"b', refreshToken: null, expiresAt: 5, clientId: "c" },
-  ...{ tokenEndpoint: "https://auth.test/token", resource: "https://mcp.test/mcp" },
+  kind: "oauth",
+  accessToken: 'a"b',
+  refreshToken: null,
+  expiresAt: 5,
+  clientId: "c",
+  tokenEndpoint: "https://auth.test/token",
+  resource: "https://mcp.test/mcp",
 };
 
 test("reads a sign-in in both of its forms, and what was pasted", () => {

@@ -20,11 +20,16 @@ test("describes a server's tools without what could be a secret or a person's", 
   const connection = { serviceId: null, transport: "http", url: "https://mcp.test/x?y" } as const;
   const snapshot = createSnapshot(connection, tools, catalog);
   expect(snapshot).toMatchObject({
-    ...{ service: "custom", origin: "https://mcp.test", catalog: { catalogComplete: true } },
+    service: "custom",
+    origin: "https://mcp.test",
+    catalog: { catalogComplete: true },
     coverage: { tools: 2, readOnlyHintTrue: 1, schemaTruncatedByCapture: 1, redactions: 3 },
     tools: [
       {
-        ...{ name: "a", title: "A", annotations: { readOnlyHint: true }, missing: [] },
+        name: "a",
+        title: "A",
+        annotations: { readOnlyHint: true },
+        missing: [],
         description: "Mail <email> with <token>, see https://acme.test/a and https://acme.test/d",
         inputSchema: { properties: [{ name: "who", required: false, enumOmitted: true }] },
       },

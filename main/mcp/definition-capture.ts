@@ -25,8 +25,17 @@ const LIMITATIONS = [
 ];
 
 const NUMERIC_CONSTRAINTS = [
-  ...["minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf"],
-  ...["minLength", "maxLength", "minItems", "maxItems", "minProperties", "maxProperties"],
+  "minimum",
+  "maximum",
+  "exclusiveMinimum",
+  "exclusiveMaximum",
+  "multipleOf",
+  "minLength",
+  "maxLength",
+  "minItems",
+  "maxItems",
+  "minProperties",
+  "maxProperties",
 ];
 
 type Schema = Record<string, unknown>;
@@ -68,7 +77,8 @@ export function createSnapshot(
     origin: parseUrl(url ?? "")?.origin ?? null,
     capturedOn: new Date().toISOString().slice(0, 10),
     catalog: {
-      ...{ pagination, skippedEntries: skipped },
+      pagination,
+      skippedEntries: skipped,
       catalogComplete: pagination === "complete" && skipped === 0,
     },
     limitations: LIMITATIONS,

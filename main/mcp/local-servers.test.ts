@@ -114,7 +114,12 @@ test("what a turn has opened is of no use once the connection is another program
   await ask("vantor:mcp:tool-override", { id, toolName: "echo", action: "mcp.read" });
   const narrower = [...stdioServer(), "--read-only"];
   await ask("vantor:mcp:save", {
-    ...{ id, name: "Notes", transport: "stdio", enabled: true, projectId, command: narrower },
+    id,
+    name: "Notes",
+    transport: "stdio",
+    enabled: true,
+    projectId,
+    command: narrower,
   });
   expect(await callTool(client, alias, "echo", { message: "?" })).toBe("MCP tool was not run.");
 });

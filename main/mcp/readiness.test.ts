@@ -6,18 +6,32 @@ const here = "11111111-1111-4111-8111-111111111111";
 const elsewhere = "22222222-2222-4222-8222-222222222222";
 
 const local = newConnection({
-  ...{ id: "1234abcd-1111-4111-8111-111111111111", name: "Notes", transport: "stdio", url: null },
-  ...{ command: ["/bin/notes"], projectId: here, enabled: true, tokenName: null },
+  id: "1234abcd-1111-4111-8111-111111111111",
+  name: "Notes",
+  transport: "stdio",
+  url: null,
+  command: ["/bin/notes"],
+  projectId: here,
+  enabled: true,
+  tokenName: null,
 });
 const web: McpConnectionRecord = {
   ...local,
-  ...{ transport: "http", command: null, url: "https://mcp.test", tokenName: "t" },
+  transport: "http",
+  command: null,
+  url: "https://mcp.test",
+  tokenName: "t",
 };
 const service: McpConnectionRecord = { ...web, serviceId: "github", authState: "healthy" };
 
 const context: McpListContext = {
-  ...{ activeProjectId: here, knownProjectIds: [here, elsewhere], external: "allow", autoRead: {} },
-  ...{ provider: "claude", vaultLocked: false, credentialAvailable: (name) => name !== null },
+  activeProjectId: here,
+  knownProjectIds: [here, elsewhere],
+  external: "allow",
+  autoRead: {},
+  provider: "claude",
+  vaultLocked: false,
+  credentialAvailable: (name) => name !== null,
 };
 const locked = { vaultLocked: true, credentialAvailable: () => false };
 const closed = { activeProjectId: null };
@@ -72,6 +86,8 @@ test.each<[McpConnectionRecord, Partial<McpListContext>, string, boolean]>([
 
 test("names a connection for agents", () => {
   expect([local, service, { ...service, alias: "work" }].map(mcpRuntimeName)).toEqual([
-    ...["mcp-1234abcd", "github-1234abcd", "work"],
+    "mcp-1234abcd",
+    "github-1234abcd",
+    "work",
   ]);
 });

@@ -4,8 +4,8 @@ import { codexTest, openRealCodex } from "../../test/fakes/codex-real";
 import { openMcpStage } from "../../test/fakes/mcp-stage";
 import { stdioServer } from "../../test/fakes/mcp-stdio";
 import { callTool, say } from "../../test/fakes/openai-responses";
-import type { AgentHostInputs } from "../agent/agent-host-inputs";
-import { createMcpReleaseLedger } from "../providers/acp-release-ledger";
+import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
+import { createMcpReleaseLedger } from "../providers/acp/acp-release-ledger";
 
 const { services, ask, projectId, decide } = await openMcpStage();
 
@@ -14,7 +14,11 @@ async function offerNotes() {
   const { prepareMcp } = services.agentHostParts;
   if (!prepareMcp) throw new Error("Nobody prepares a turn's servers");
   await ask("vantor:mcp:save", {
-    ...{ name: "Notes", transport: "stdio", enabled: true, projectId, command: stdioServer() },
+    name: "Notes",
+    transport: "stdio",
+    enabled: true,
+    projectId,
+    command: stdioServer(),
   });
   const [{ agentVisibleName: alias } = { agentVisibleName: "" }] = await ask("vantor:mcp:list");
   const call = { connection_alias: alias, tool_name: "echo", arguments: { message: "hello" } };

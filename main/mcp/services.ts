@@ -1,7 +1,7 @@
 import { request } from "../../base/http-request";
+import { quietly } from "../../base/quietly";
 import type { McpConnectionSummary } from "../../common/mcp-connections";
 import type { McpAccess } from "../../common/security-summary";
-import { quietly } from "../agent/quietly";
 import { isPackaged } from "../core/build-facts";
 import { vaultSessionGate } from "../security/keyring";
 import type { ReadyServices, Services } from "../services";
@@ -48,13 +48,17 @@ export function createMcpServices(
   const mcpTools = createToolCatalog(store);
   const stdioStarts = createStdioStarts(userDataRoot, store.load);
   const mcpConnections = createMcpConnections({
-    ...{ store, knownProjectIds, dropToken: credentials.drop },
+    store,
+    knownProjectIds,
+    dropToken: credentials.drop,
     onServersChanged: () => void stdioStarts.endUnwanted(),
     putToken: (name, value) =>
       keyring().put({ name, scope: "global", description: "MCP bearer token", value }),
   });
   const mcpAuth = createAuthChecks({
-    ...{ connections: mcpConnections, credentials, refresh },
+    connections: mcpConnections,
+    credentials,
+    refresh,
     keyring: { isUnlocked: () => keyring().isUnlocked(), status: () => keyring().status() },
     openBrowser: desktop.openUrl,
     web: request,
@@ -89,7 +93,9 @@ export function createMcpServices(
   }
 
   const callInput = createTurnCalls({
-    ...{ loadConnections: store.load, loadProjects, autoRead },
+    loadConnections: store.load,
+    loadProjects,
+    autoRead,
     credentialAvailable: credentials.isAvailable,
     knowledgePaths: () => later().knowledgeFolders.agentVisibleKnowledgePaths(),
     security: {
@@ -105,11 +111,15 @@ export function createMcpServices(
   const captureFolder = isPackaged ? undefined : process.env.VANTOR_MCP_CAPTURE_DIR?.trim();
   Object.assign(agentHostParts, {
     prepareMcp: createTurnSessions({
-      ...{ loadConnections: store.load, mergeTools: mcpTools.merge, listContext, callInput },
+      loadConnections: store.load,
+      mergeTools: mcpTools.merge,
+      listContext,
+      callInput,
       recoverProjectBindings: recoverMcpProjectBindings,
       openVaultGate: () => vaultSessionGate(keyring()),
       attach: {
-        ...{ stdioStarts, web: request },
+        stdioStarts,
+        web: request,
         readToken: credentials.accessToken,
         async refreshToken(name) {
           const before = credentials.accessToken(name);
@@ -127,7 +137,10 @@ export function createMcpServices(
   } satisfies typeof agentHostParts);
 
   return {
-    ...{ mcpConnections, mcpTools, mcpAuth, recoverMcpProjectBindings },
+    mcpConnections,
+    mcpTools,
+    mcpAuth,
+    recoverMcpProjectBindings,
     stopMcpServers: stdioStarts.stop,
     async summarizeMcpConnections() {
       const records = await store.load();

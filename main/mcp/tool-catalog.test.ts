@@ -6,14 +6,23 @@ import { createToolCatalog, type DiscoveredTool } from "./tool-catalog";
 
 const id = "11111111-1111-4111-8111-111111111111";
 const found = (name: string, action: DiscoveredTool["action"] = "mcp.write"): DiscoveredTool => ({
-  ...{ name, action, definitionHash: name, definitionComplete: true },
+  name,
+  action,
+  definitionHash: name,
+  definitionComplete: true,
 });
 
 async function open() {
   const store = createConnectionStore(temporaryFolder());
   const connection = newConnection({
-    ...{ id, name: "a", transport: "stdio", command: ["/bin/a"], url: null, projectId: id },
-    ...{ enabled: true, tokenName: null },
+    id,
+    name: "a",
+    transport: "stdio",
+    command: ["/bin/a"],
+    url: null,
+    projectId: id,
+    enabled: true,
+    tokenName: null,
   });
   await store.update(() => [connection]);
   const catalog = createToolCatalog(store);
@@ -33,7 +42,9 @@ test("what the user has decided outlasts every listing", async () => {
   expect(names).toEqual(["d", "a", "b"]);
   expect(record?.discoveredToolCount).toBe(1);
   expect((await merge(found("a"))).record?.toolCatalog[0]).toMatchObject({
-    ...{ name: "a", action: "mcp.read", actionOverridden: true },
+    name: "a",
+    action: "mcp.read",
+    actionOverridden: true,
   });
 });
 

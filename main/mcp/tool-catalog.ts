@@ -65,7 +65,9 @@ export function createToolCatalog(store: ConnectionStore) {
     classify: (id: string, toolName: string, action: McpToolCatalogEntry["action"]) =>
       change(id, toolName, (entry) => ({
         ...entry,
-        ...{ action, actionOverridden: true, provenance: userProvenance(entry.observed) },
+        action,
+        actionOverridden: true,
+        provenance: userProvenance(entry.observed),
       })),
 
     setEnabled: (id: string, toolName: string, enabled: boolean) =>
@@ -149,7 +151,9 @@ function toEntry(
   const decision = decideAutoClassification(tool, server, saved);
   const observed = decision.observed ?? saved?.observed;
   const entry = {
-    ...{ name, title: safeToolTitle(name), enabled: saved?.enabled ?? true },
+    name,
+    title: safeToolTitle(name),
+    enabled: saved?.enabled ?? true,
     action: decision.action,
     ...(decision.provenance && { provenance: decision.provenance }),
     ...(observed && { observed }),

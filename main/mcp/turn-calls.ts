@@ -56,7 +56,10 @@ export function createTurnCalls(input: TurnCallsInput) {
       authorize: (request: Parameters<typeof grantUpload>[1]) =>
         grantUpload(
           {
-            ...{ mode, vaultUnlocked, loadConnections, decision: live.decision },
+            mode,
+            vaultUnlocked,
+            loadConnections,
+            decision: live.decision,
             isAuthorized: live.isAuthorized,
             knowledgePaths: input.knowledgePaths,
             projectPath: async () =>
@@ -70,8 +73,12 @@ export function createTurnCalls(input: TurnCallsInput) {
         signal: AbortSignal,
       ) {
         const request: ApprovalRequest = {
-          ...{ ...card, capability: "mcp.file_upload", actionClass: "mcp.file_upload" },
-          ...{ connection: `#${alias}`, toolName: prepareTool, perCall: true },
+          ...card,
+          capability: "mcp.file_upload",
+          actionClass: "mcp.file_upload",
+          connection: `#${alias}`,
+          toolName: prepareTool,
+          perCall: true,
           preview: approvalPreview(`Upload ${filePath} with ${prepareTool}`),
           arguments: approvalArguments(shown),
         };
@@ -90,11 +97,19 @@ export function createTurnCalls(input: TurnCallsInput) {
     };
 
     return {
-      ...{ providerId, mode, vaultUnlocked, onDispatch, live },
+      providerId,
+      mode,
+      vaultUnlocked,
+      onDispatch,
+      live,
       checkResult: createResultCheck(security.policy),
       async approve({ action, toolName, connection, perCall, ...question }, signal) {
         const request: ApprovalRequest = {
-          ...{ ...card, capability: action, actionClass: action, connection, toolName },
+          ...card,
+          capability: action,
+          actionClass: action,
+          connection,
+          toolName,
           preview: approvalPreview(`${action}: ${toolName}`),
           arguments: question.arguments,
           ...(perCall && { perCall }),
@@ -122,7 +137,9 @@ function createLiveChecks(
       if (!opened || !isSameServer(opened, record)) return false;
       const knownProjectIds = (await loadProjects()).map(({ id }) => id);
       return isEligible(record, {
-        ...{ activeProjectId: projectId, knownProjectIds, credentialAvailable },
+        activeProjectId: projectId,
+        knownProjectIds,
+        credentialAvailable,
       });
     },
     async mayOptInToAutoRead() {

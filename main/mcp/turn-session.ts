@@ -3,7 +3,7 @@ import type { AgentMode } from "../../common/agent-status";
 import { isOneOf } from "../../common/checks";
 import { providerSupportsExternalMcp } from "../../common/mcp-services";
 import { PROVIDER_IDS } from "../../common/settings";
-import type { AcpMcpIdentity, McpTurnSession } from "../agent/agent-host-inputs";
+import type { AcpMcpIdentity, McpTurnSession } from "../agent/turns/agent-host-inputs";
 import { formatMcpGuidance } from "./agent-guidance";
 import { type AttachmentsInput, attachServers, type McpAttachments } from "./attachments";
 import { UNKNOWN_TOOLS } from "./client/tool-list";
@@ -77,7 +77,8 @@ export function createTurnSessions(input: TurnSessionsInput) {
     }
 
     const attachments = await attachServers(eligible, {
-      ...{ ...input.attach, vaultUnlocked },
+      ...input.attach,
+      vaultUnlocked,
       onWaiting: (names) =>
         turn.onPhase(names.length > 0 ? `Waiting for MCP servers: ${names.join(", ")}` : "Working"),
     });
@@ -103,7 +104,8 @@ export function createTurnSessions(input: TurnSessionsInput) {
     input.onAttached?.(attachments, records);
     const calls: DispatchInput = {
       ...input.callInput(turn, attachments),
-      ...{ attachments, autoRead: context.autoRead },
+      attachments,
+      autoRead: context.autoRead,
       connections: new Map(records.map((record) => [record.id, record])),
     };
     const { servers: attached, failures } = attachments;
@@ -165,7 +167,8 @@ async function openSession(
   const name = identity.externalServer;
   return {
     ...dispatch,
-    ...{ stop, lockedNotice: false },
+    stop,
+    lockedNotice: false,
     ...(endpoint && {
       serverName: name,
       mcpServers: [{ name, type: "http", url: endpoint.url, headers: endpoint.headers }],
@@ -177,7 +180,10 @@ async function openSession(
 function inertSession(text: string, preamble: string): McpTurnSession {
   const call = async () => ({ ok: false, text });
   return {
-    ...{ preamble, lockedNotice: false, tools: () => [], call },
+    preamble,
+    lockedNotice: false,
+    tools: () => [],
+    call,
     stop: () => undefined,
   };
 }

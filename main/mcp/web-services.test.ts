@@ -14,8 +14,15 @@ const service = await startMcpService([]);
 afterAll(service.stop);
 
 const chosen: McpCatalogSavePayload = {
-  ...{ serviceId: "linear", nickname: "", endpoint: service.url, alias: "@issues", enabled: true },
-  ...{ projectId, allProjects: false, scopes: ["read"], scopesSelected: true },
+  serviceId: "linear",
+  nickname: "",
+  endpoint: service.url,
+  alias: "@issues",
+  enabled: true,
+  projectId,
+  allProjects: false,
+  scopes: ["read"],
+  scopesSelected: true,
 };
 const limits = { timeoutMs: 20_000, maxBytes: 10_000 };
 
@@ -59,7 +66,10 @@ function storedText() {
 test("signs in with the browser, and keeps the token to itself", async () => {
   const { summary } = await signIn();
   expect(summary).toMatchObject({
-    ...{ authState: "healthy", credentialReady: true, discoveredToolCount: 2, url: service.url },
+    authState: "healthy",
+    credentialReady: true,
+    discoveredToolCount: 2,
+    url: service.url,
     lastError: "Connected; 2 tools discovered.",
   });
   const turn = await startTurnWith("issues");
@@ -155,8 +165,11 @@ test("uploads a file only with the user's consent, and only to where it belongs"
   const client = await connect(turn);
   async function upload(file_path: string, isAllowed: boolean) {
     const request = {
-      ...{ connection_alias: "issues", prepare_tool_name: "prepare_file_upload", file_path },
-      ...{ content_type: "text/plain", arguments: {} },
+      connection_alias: "issues",
+      prepare_tool_name: "prepare_file_upload",
+      file_path,
+      content_type: "text/plain",
+      arguments: {},
     };
     const call = client.callTool({ name: "vantor_mcp_file_upload", arguments: request });
     const card = await stage.decide(isAllowed);
@@ -215,7 +228,8 @@ test.each([
 
 test("finds out what can be asked for, and whether anybody is there", async () => {
   expect(await ask("vantor:mcp:scopes", { endpoint: service.url })).toEqual({
-    ...{ scopes: ["read", "write"], message: "Select the permissions to request." },
+    scopes: ["read", "write"],
+    message: "Select the permissions to request.",
   });
   const { id } = await ask("vantor:mcp:catalog-save", chosen);
   service.state.reply = () => ({ status: 302 });

@@ -158,8 +158,14 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     const { capability } = access;
     const revokesBefore = revokes.get(projectId);
     const choice = await input.prompt({
-      ...{ requestId, projectId, projectName, projectPath },
-      ...{ capability, providerId, mode, allowAlways },
+      requestId,
+      projectId,
+      projectName,
+      projectPath,
+      capability,
+      providerId,
+      mode,
+      allowAlways,
     });
     const isRevoked = () => revokes.get(projectId) !== revokesBefore;
     if (choice === "deny" || isRevoked()) return false;

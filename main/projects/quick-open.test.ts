@@ -48,7 +48,12 @@ test("with less than two letters lists open, recent and then all files, each onc
   const listed = hits(paths, " f ", ["file-50.ts", "gone.ts"], ["file-3.ts", "file-50.ts"]);
   expect(listed).toHaveLength(40);
   expect(listed.slice(0, 6)).toEqual([
-    ...["file-50.ts", "file-3.ts", "file-0.ts", "file-1.ts", "file-2.ts", "file-4.ts"],
+    "file-50.ts",
+    "file-3.ts",
+    "file-0.ts",
+    "file-1.ts",
+    "file-2.ts",
+    "file-4.ts",
   ]);
 });
 
@@ -56,8 +61,12 @@ test("lists the files of all projects, without links, built files and odd names"
   const folder = temporaryFolder();
   const [app, lib] = ["app", "lib"].map((name) => join(folder, name)) as [string, string];
   for (const file of [
-    ...["app/b.ts", "app/src/A.ts", "app/node_modules/x.js", "app/Node_Modules/y.js"],
-    ...["app/a..b.ts", "lib/c.ts"],
+    "app/b.ts",
+    "app/src/A.ts",
+    "app/node_modules/x.js",
+    "app/Node_Modules/y.js",
+    "app/a..b.ts",
+    "lib/c.ts",
   ]) {
     mkdirSync(dirname(join(folder, file)), { recursive: true });
     writeFileSync(join(folder, file), "");
@@ -73,7 +82,10 @@ test("lists the files of all projects, without links, built files and odd names"
 
   const { hits: listed } = await quickOpenFiles({ query: "", open: [], recent: [] });
   expect(listed.map((file) => `${file.rootLabel}: ${file.relativePath}`)).toEqual([
-    ...["app: b.ts", "lib: c.ts", "app: Node_Modules/y.js", "app: src/A.ts"],
+    "app: b.ts",
+    "lib: c.ts",
+    "app: Node_Modules/y.js",
+    "app: src/A.ts",
   ]);
 });
 

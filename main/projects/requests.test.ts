@@ -164,7 +164,10 @@ test("folders inside a project follow also what the window did to the project", 
   const { id } = await addFolder("vantor:knowledge:add", "shop/docs");
   const inner = await addFolder("vantor:projects:add", "shop/docs/api");
   await ask("vantor:files:create", {
-    ...{ rootId, parentRelativePath: "docs/api", name: "new.md", directory: false },
+    rootId,
+    parentRelativePath: "docs/api",
+    name: "new.md",
+    directory: false,
   });
   const told = ["vantor:knowledge:changed", { sourceIds: [id] }];
   await expect.poll(() => received[1]).toContainEqual(told);

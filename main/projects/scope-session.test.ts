@@ -32,7 +32,9 @@ async function setUp() {
   const [docs] = await knowledgeFolders.addKnowledgeRoot(folder("docs"));
   const state = { chatRuns: false };
   const session = createScopeSession({
-    ...{ userDataRoot, projectRoots, knowledgeFolders },
+    userDataRoot,
+    projectRoots,
+    knowledgeFolders,
     anyRunning: () => state.chatRuns,
   });
   const ids = { app: app?.id ?? "", web: web?.id ?? "", docs: docs?.id ?? "" };
@@ -102,7 +104,9 @@ test("a start finds none or all of a change that a crash cut short", async () =>
   const crashed = new Promise<never>(() => undefined);
   const start = (replaceKnowledgeSources: typeof knowledgeFolders.replaceKnowledgeSources) =>
     createScopeSession({
-      ...{ userDataRoot, projectRoots, anyRunning: () => false },
+      userDataRoot,
+      projectRoots,
+      anyRunning: () => false,
       knowledgeFolders: { ...knowledgeFolders, replaceKnowledgeSources },
     });
   void start(() => crashed).applyScopeDraft(draft);

@@ -115,7 +115,11 @@ export function createProjectServices(
     documents,
     openDocuments,
     documentPickers: createDocumentPickers({
-      ...{ desktop, documents, identities, grants, projects: projectRoots },
+      desktop,
+      documents,
+      identities,
+      grants,
+      projects: projectRoots,
       inTurn: (task) => enqueue("Save As", task),
     }),
     fileOperations: createFileOperations(projectRoots),

@@ -6,8 +6,8 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
 import type { ModelReply } from "../../test/fakes/claude-model";
 import { temporaryFolder } from "../../test/temporary-folder";
-import { deniedClaudePermission } from "../agent/provider-permissions";
-import { createClaudeAccountSession } from "./claude-account";
+import { deniedClaudePermission } from "../agent/turns/provider-permissions";
+import { createClaudeAccountSession } from "./acp/claude-account";
 
 const edit = (from: string, to: string) => ({
   name: "Edit",
@@ -56,9 +56,13 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     await settled();
     expect(git("diff", "--unified=0")).toContain("-one\n+two");
     expect(told()).toEqual([
-      ...["status: Turn accepted", "status: Provider running"],
-      ...["text: I look first.", "text: ", "text: Done."],
-      ...["exit: Exited 0", "status: Completed"],
+      "status: Turn accepted",
+      "status: Provider running",
+      "text: I look first.",
+      "text: ",
+      "text: Done.",
+      "exit: Exited 0",
+      "status: Completed",
     ]);
     const [job] = await jobs.list(project?.id ?? null);
     expect(job).toMatchObject({ state: "succeeded", changedFiles: ["notes.txt"] });

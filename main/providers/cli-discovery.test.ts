@@ -17,7 +17,9 @@ function machine(files: string[], more: Partial<DiscoveryPlace> = {}): Discovery
       .filter((file) => file.startsWith(folder))
       .map((file) => file.slice(folder.length + 1).split(/[/\\]/)[0] ?? "");
   return {
-    ...{ platform: "linux", home: "/home/u", searchPath: "/opt/a:/opt/b" },
+    platform: "linux",
+    home: "/home/u",
+    searchPath: "/opt/a:/opt/b",
     exists: (path) => files.includes(path),
     listFolder: (folder) => [...new Set(below(folder))],
     modifiedAt: () => 0,

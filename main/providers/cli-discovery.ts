@@ -47,7 +47,9 @@ export function selectCodexFile(saved: string | null): string | undefined {
   if (saved !== null && isProgramPath(saved) && existsSync(saved)) return saved;
   const { PATH = "", PATHEXT, LOCALAPPDATA, HOME, USERPROFILE } = process.env;
   return discoverCodexExecutable({
-    ...{ searchPath: PATH, pathExt: PATHEXT, localAppData: LOCALAPPDATA },
+    searchPath: PATH,
+    pathExt: PATHEXT,
+    localAppData: LOCALAPPDATA,
     home: HOME || USERPROFILE || homedir(),
   });
 }

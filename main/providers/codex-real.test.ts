@@ -16,7 +16,7 @@ import {
   searchTools,
 } from "../../test/fakes/openai-responses";
 import { isRunning } from "../../test/is-running";
-import type { AgentHostInputs } from "../agent/agent-host-inputs";
+import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -276,7 +276,9 @@ codexTest("an account with ChatGPT has models, limits and sub-agents", async () 
   if (!("refresh" in session)) throw new Error("No ChatGPT account");
   const view = await session.refresh();
   expect(view).toMatchObject({
-    ...{ connected: true, detail: "ada@example.com (plus)", stateLabel: "Connected" },
+    connected: true,
+    detail: "ada@example.com (plus)",
+    stateLabel: "Connected",
     usage: { reported: true, primaryUsedPercent: 12, primaryWindowMins: 300 },
   });
   expect(view.models.length).toBeGreaterThan(3);

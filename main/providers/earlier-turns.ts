@@ -1,4 +1,4 @@
-import type { SeedTurn } from "../agent/provider-adapter";
+import type { SeedTurn } from "../agent/turns/provider-adapter";
 
 const KEPT_TURNS = 12;
 /** Agents refuse prompts that are much longer. */

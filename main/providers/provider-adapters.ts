@@ -1,6 +1,10 @@
 import type { Lazy } from "../../base/lazy";
 import type { TurnOutcome } from "../../common/conversations";
-import type { ProviderAdapter, ProviderAdapters, ProviderTurn } from "../agent/provider-adapter";
+import type {
+  ProviderAdapter,
+  ProviderAdapters,
+  ProviderTurn,
+} from "../agent/turns/provider-adapter";
 import { unlockFirst } from "./api-key-store";
 import type { ProviderSessions } from "./provider-sessions";
 

@@ -14,8 +14,14 @@ function stage({ connected = [] as ProviderId[], picked = [] as string[] } = {})
 
   function fakeSession(id: ProviderId) {
     const view = () => ({
-      ...{ id, pending: false, stateLabel: "State", authLabel: "None", detail: "" },
-      ...{ connected: connected.includes(id), models: MODELS, selectedModel: "chosen" },
+      id,
+      pending: false,
+      stateLabel: "State",
+      authLabel: "None",
+      detail: "",
+      connected: connected.includes(id),
+      models: MODELS,
+      selectedModel: "chosen",
       ...states.get(id),
     });
     const note = (what: string) => async () => {
@@ -28,7 +34,9 @@ function stage({ connected = [] as ProviderId[], picked = [] as string[] } = {})
       setPreferences: (preferences: unknown) =>
         void done.push(`${id} ${JSON.stringify(preferences)}`),
       setOverride: (path: string | null) => void done.push(`${id} at ${path}`),
-      ...{ status: note("status"), ensureReady: note("ready"), stop: note("stop") },
+      status: note("status"),
+      ensureReady: note("ready"),
+      stop: note("stop"),
       connect: note("connect"),
       async disconnect() {
         // Cursor's sign-out fails here.
@@ -48,7 +56,10 @@ function stage({ connected = [] as ProviderId[], picked = [] as string[] } = {})
   const selection = createProviderSelection({ settings, broadcast }, sessions);
   const desktop = { openFile: async () => picked };
   return {
-    ...{ settings, selection, done, broadcast },
+    settings,
+    selection,
+    done,
+    broadcast,
     actions: createProviderActions({ sessions, selection, settings, desktop }),
     selected: () => PROVIDER_IDS.filter((id) => states.get(id)?.selected),
     async change(patch: SettingsPatch) {
@@ -70,7 +81,10 @@ test("the chosen provider is ready first, the others follow", async () => {
   expect(selected()).toEqual(["claude-api"]);
   expect(done).toContain("cursor at /bin/agent");
   expect(done.filter((each) => each.endsWith(" status"))).toEqual([
-    ...["claude-api status", "openai-chatgpt status", "openai-api status", "claude status"],
+    "claude-api status",
+    "openai-chatgpt status",
+    "openai-api status",
+    "claude status",
     "cursor status",
   ]);
 });
@@ -93,7 +107,8 @@ test("changed settings reach the providers that they are about", async () => {
   expect(await change({ codexPath: "/bin/codex" })).toEqual(restart);
   expect(await change({ codexPath: "/bin/codex" })).toEqual([]);
   expect(await change({ claudePath: "/bin/claude" })).toEqual([
-    ...["claude at /bin/claude", "claude status"],
+    "claude at /bin/claude",
+    "claude status",
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { quietly } from "../../base/quietly";
 import {
   CHATGPT_EVENT_CHANNEL,
   CLAUDE_ACCOUNT_EVENT_CHANNEL,
@@ -13,10 +14,9 @@ import {
   type SettingsPatch,
   type StoredSettings,
 } from "../../common/settings";
-import { quietly } from "../agent/quietly";
 import { enqueue } from "../core/global-queue";
 import type { CoreServices } from "../core/services";
-import type { ChatGptChange } from "./chatgpt-session";
+import type { ChatGptChange } from "./codex/chatgpt-session";
 import type { ProviderSessions } from "./provider-sessions";
 import { publicView } from "./provider-views";
 

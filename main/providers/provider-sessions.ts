@@ -1,8 +1,8 @@
 import type { Lazy } from "../../base/lazy";
-import type { ClaudeAccountSession, CursorAccountSession } from "./acp-sessions";
-import type { ChatGptSession } from "./chatgpt-session";
-import type { ClaudeApiSession } from "./claude-api";
-import type { OpenAiApiSession } from "./openai-api";
+import type { ClaudeAccountSession, CursorAccountSession } from "./acp/acp-sessions";
+import type { ClaudeApiSession } from "./claude-api/claude-api";
+import type { ChatGptSession } from "./codex/chatgpt-session";
+import type { OpenAiApiSession } from "./codex/openai-api";
 
 /** The one session of each provider, in the order of the page. */
 export interface ProviderSessions {

@@ -3,24 +3,39 @@ import * as snapshots from "../../common/provider-snapshots";
 import { publicView } from "./provider-views";
 
 const state = {
-  ...{ installed: true, connected: false, pending: false, selected: true },
-  ...{
-    stateLabel: "Error",
-    authLabel: "see http://x",
-    detail: `See https://a.b/c: ${"x".repeat(300)}`,
-  },
+  installed: true,
+  connected: false,
+  pending: false,
+  selected: true,
+  stateLabel: "Error",
+  authLabel: "see http://x",
+  detail: `See https://a.b/c: ${"x".repeat(300)}`,
 };
 const model = (id: string, label: string) => ({
-  ...{ id, label, enabled: true, family: "openai", efforts: [], defaultEffort: "" },
+  id,
+  label,
+  enabled: true,
+  family: "openai",
+  efforts: [],
+  defaultEffort: "",
 });
 const models = [model("gpt-5", "GPT http"), model("no id", "No"), model("task-1", "sk-1")];
 const kept = [{ id: "gpt-5", label: "gpt-5" }];
 const chatGpt = {
-  ...{ id: "openai-chatgpt" as const, codexPath: "/a/b", codexMode: "default" as const },
-  ...{ usage: null, selectedModel: null, selectedEffort: null, models: [] },
+  id: "openai-chatgpt" as const,
+  codexPath: "/a/b",
+  codexMode: "default" as const,
+  usage: null,
+  selectedModel: null,
+  selectedEffort: null,
+  models: [],
 };
 const cursor = {
-  ...{ id: "cursor" as const, note: "", cliPath: null, models: [], families: [] },
+  id: "cursor" as const,
+  note: "",
+  cliPath: null,
+  models: [],
+  families: [],
   selectedModel: null,
 };
 const key = ["sk", "ant", "…a.b~"].join("-");
@@ -42,8 +57,12 @@ test.each([
   [
     "a masked key of an unusual form",
     {
-      ...{ ...state, id: "claude-api" as const, connected: true },
-      ...{ detail: key, models: [], selectedModel: null },
+      ...state,
+      id: "claude-api" as const,
+      connected: true,
+      detail: key,
+      models: [],
+      selectedModel: null,
     },
     { detail: "key saved" },
   ],

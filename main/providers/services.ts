@@ -1,17 +1,17 @@
 import { type Lazy, lazy } from "../../base/lazy";
 import { VANTORMETER_EVENT_CHANNEL } from "../../bridge/channels";
-import type { AgentHostInputs } from "../agent/agent-host-inputs";
+import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 import { appFolder, resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";
-import { createAcpServices } from "./acp-services";
-import { createClaudeApiSession } from "./claude-api";
-import { createCodexServices } from "./codex-services";
+import { createAcpServices } from "./acp/acp-services";
+import { createClaudeApiSession } from "./claude-api/claude-api";
+import { createCodexServices } from "./codex/codex-services";
 import { createProviderActions } from "./provider-actions";
 import { createProviderAdapters } from "./provider-adapters";
 import { createProviderSelection, type ProviderSelection } from "./provider-selection";
 import { type ProviderSessions, providerStates } from "./provider-sessions";
-import { createToolInventoryService, type ToolInventory } from "./tool-inventory";
-import { createVantormeterSession } from "./usage-meter";
+import { createToolInventoryService, type ToolInventory } from "./tools/tool-inventory";
+import { createVantormeterSession } from "./usage/usage-meter";
 
 export interface ProviderServices {
   providerSessions: ProviderSessions;
@@ -64,15 +64,19 @@ export function createProviderServices(
     requireVantormeter,
     requireToolInventory: lazy(() =>
       createToolInventoryService({
-        ...{ appFolder, resourcesFolder, openExternal: desktop.openUrl },
+        appFolder,
+        resourcesFolder,
+        openExternal: desktop.openUrl,
         codexPath: providerSelection.codexPath,
         cursorPath: providerSelection.cursorPath,
       }),
     ),
     providerSelection,
     providerActions: createProviderActions({
-      ...{ desktop, settings },
-      ...{ sessions: providerSessions, selection: providerSelection },
+      desktop,
+      settings,
+      sessions: providerSessions,
+      selection: providerSelection,
     }),
   };
 }

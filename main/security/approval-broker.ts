@@ -209,7 +209,10 @@ function cardView({ approvalId, request, createdMs, settle }: OpenCard): Approva
   const { arguments: shown, perCall } = request;
   return {
     approvalId,
-    ...{ jobId, conversationId, capability, actionClass },
+    jobId,
+    conversationId,
+    capability,
+    actionClass,
     connection: showDirectionControls(request.connection),
     ...(toolName !== undefined && { toolName: showDirectionControls(toolName) }),
     preview: showDirectionControls(request.preview),

@@ -45,7 +45,15 @@ const MAX_FILE_BYTES = 256 * 1024;
 /** A folder may be made to hold hundreds of thousands: past these, each file shows its first. */
 const MAX_FULL_FINDINGS = 5000;
 const SKIPPED_FOLDERS = [
-  ...[".git", "node_modules", "bin", "obj", "dist", "build", ".vs", ".next", "__pycache__"],
+  ".git",
+  "node_modules",
+  "bin",
+  "obj",
+  "dist",
+  "build",
+  ".vs",
+  ".next",
+  "__pycache__",
 ];
 
 /** Looks through a folder for credentials. Links are not followed. */

@@ -6,8 +6,21 @@ export const MAX_SECRET_LENGTH = 512;
 const MIN_ENTROPY_BITS = 4.25;
 
 const PLACEHOLDER_MARKERS = [
-  ...["your_", "replace_me", "replaceme", "placeholder", "example", "sample", "dummy"],
-  ...["changeme", "change_me", "redacted", "not-a-real", "not_real", "xxxxx", "insert_", "todo"],
+  "your_",
+  "replace_me",
+  "replaceme",
+  "placeholder",
+  "example",
+  "sample",
+  "dummy",
+  "changeme",
+  "change_me",
+  "redacted",
+  "not-a-real",
+  "not_real",
+  "xxxxx",
+  "insert_",
+  "todo",
 ];
 
 /** Something that a reader is meant to replace, not a credential. */
@@ -116,7 +129,10 @@ export function isVersionedUuid(value: string): boolean {
 }
 
 const GITHUB_HOSTS = [
-  ...["github.com", "api.github.com", "gist.github.com", "raw.githubusercontent.com"],
+  "github.com",
+  "api.github.com",
+  "gist.github.com",
+  "raw.githubusercontent.com",
 ];
 
 /** Links to issues, commits and files hold long ids in mixed letters. */

@@ -129,8 +129,11 @@ test("changes survive a restart, and no value is readable on disk", async () => 
   await keyring.put({ ...global("one"), description: "changed", value: "topsecret2" });
   await keyring.copy({ name: "two", fromScope: "project", fromProjectId: SHOP, toScope: "global" });
   await keyring.move({
-    ...{ name: "two", fromScope: "project", fromProjectId: SHOP },
-    ...{ toScope: "project", toProjectId: BANK },
+    name: "two",
+    fromScope: "project",
+    fromProjectId: SHOP,
+    toScope: "project",
+    toProjectId: BANK,
   });
   await keyring.updateMetadata({ ...global("two"), description: "about two" });
   expect(await keyring.delete(ofShop("gone"))).toEqual({ state: "unlocked" });

@@ -35,7 +35,13 @@ test("the view shows every action at its default until somebody chooses", () => 
   const domains = effectivePolicy(new Map());
   const rules = domains.flatMap(({ rules }) => rules);
   expect(domains.map(({ name }) => name)).toEqual([
-    ...["Git", "Filesystem", "Database", "Shell", "Browser", "Agent", "MCP"],
+    "Git",
+    "Filesystem",
+    "Database",
+    "Shell",
+    "Browser",
+    "Agent",
+    "MCP",
   ]);
   expect(rules.map(({ actionId }) => actionId)).toEqual(POLICY_ACTION_IDS);
   expect(rules).toHaveLength(33);

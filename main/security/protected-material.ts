@@ -14,14 +14,34 @@ export interface MaterialClassification {
 
 /** Those with a slash are compared with the whole path, the others with the file's name. */
 const BUILTIN_GLOBS = [
-  ...[".env", ".env.*", "*.env", "*.pem", "*.key", "*.p12", "*.pfx"],
-  ...["id_rsa", "id_dsa", "id_ecdsa", "id_ed25519", "credentials.json"],
-  ...["*/.aws/credentials", ".aws/credentials", "*.tfstate", "*.tfstate.backup"],
-  ...["secrets.json", "secrets.yaml", "secrets.yml", "secret.*"],
+  ".env",
+  ".env.*",
+  "*.env",
+  "*.pem",
+  "*.key",
+  "*.p12",
+  "*.pfx",
+  "id_rsa",
+  "id_dsa",
+  "id_ecdsa",
+  "id_ed25519",
+  "credentials.json",
+  "*/.aws/credentials",
+  ".aws/credentials",
+  "*.tfstate",
+  "*.tfstate.backup",
+  "secrets.json",
+  "secrets.yaml",
+  "secrets.yml",
+  "secret.*",
 ];
 
 const SAFE_EXAMPLE_NAMES = [
-  ...[".env.example", ".env.sample", ".env.template", "example.env", "sample.env"],
+  ".env.example",
+  ".env.sample",
+  ".env.template",
+  "example.env",
+  "sample.env",
 ];
 
 /** Of all patterns together, and of a word in a prompt that is tried as a path. */

@@ -49,7 +49,11 @@ beforeAll(async () => {
 
 test("a lock reaches every window, and takes approvals and a chosen key along", async () => {
   const request = {
-    ...{ jobId: "job", conversationId: "", capability: "c", connection: "", actionClass: "a" },
+    jobId: "job",
+    conversationId: "",
+    capability: "c",
+    connection: "",
+    actionClass: "a",
     ...approvalText("drop"),
   };
   const outcome = services.approvals.request(request, 10_000);
@@ -126,7 +130,9 @@ test("imports a .env file that the user picks", async () => {
   expect(await ask("vantor:keyring:import", target)).toMatchObject({ cancelled: true });
   picked.push(path);
   expect(await ask("vantor:keyring:import", target)).toEqual({
-    ...{ imported: 2, skipped: 0, cancelled: false },
+    imported: 2,
+    skipped: 0,
+    cancelled: false,
   });
   const smuggled = { ...target, text: "A=1" };
   await expect(ask("vantor:keyring:import", smuggled)).rejects.toThrow("Rejected keyring request");

@@ -216,7 +216,10 @@ test.each([
 
 test("reads the page's requests", () => {
   expect([undefined, null, {}, { root: "/a" }].map(parseRescanRequest)).toEqual([
-    ...[undefined, undefined, undefined, "/a"],
+    undefined,
+    undefined,
+    undefined,
+    "/a",
   ]);
   expect(() => parseRescanRequest({ root: "" })).toThrow("Rejected Dozo Zodod rescan request");
   expect(parseFindingReference({ root: "/a", path: "b..c", line: 2.7 }).line).toBe(2);

@@ -82,7 +82,9 @@ export function createSafeguardScopeHost(input: SafeguardScopeInput) {
     const previous = previousState((await store.load()).folders, key);
     const outcome = policy.enabled
       ? await input.scanFolder({
-          ...{ folder: root, previous, policyKey: policyKey(policy) },
+          folder: root,
+          previous,
+          policyKey: policyKey(policy),
           silentFolders: await silentFoldersBelow(root),
         })
       : { state: { ...previous, findings: [], cache: {} } };

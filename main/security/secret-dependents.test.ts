@@ -58,7 +58,8 @@ test.each([
   const moved = guardedMove(keyring, connections, {
     name: "key",
     ...(isGlobal ? { fromScope: from } : { fromScope: "project", fromProjectId: from }),
-    ...{ toScope: "project", toProjectId: SHOP },
+    toScope: "project",
+    toProjectId: SHOP,
   });
   if (refusal) await expect(moved).rejects.toThrow(refusal);
   else expect(await moved).toEqual({ state: "unlocked" });

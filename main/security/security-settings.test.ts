@@ -76,7 +76,9 @@ test.each([
 test("keeps the safeguard's switch and patterns, and follows them", async () => {
   const { open, setSafeguard, savePatterns, turn } = settings();
   expect((await savePatterns({ patterns: "*.db\n\n *.DB" })).policy.safeguard).toMatchObject({
-    ...{ enabled: true, patterns: ["*.db"], operation: "BLOCK" },
+    enabled: true,
+    patterns: ["*.db"],
+    operation: "BLOCK",
   });
   expect(await turn("open cart.db")).toEqual({ protectedMaterial: true, override: false });
   expect(await setSafeguard({ enabled: false })).toMatchObject({

@@ -18,7 +18,9 @@ test("shows what agents can reach, and names of secrets only while they are unlo
   await keyring.create({ passphrase: "p" });
   const put = (name: string, projectId?: string) =>
     keyring.put({
-      ...{ name, description: "", value: "v" },
+      name,
+      description: "",
+      value: "v",
       ...(projectId ? { scope: "project", projectId } : { scope: "global" }),
     });
   await put("key");
@@ -40,7 +42,11 @@ test("shows what agents can reach, and names of secrets only while they are unlo
       ],
     });
   expect(await summary()).toMatchObject({
-    ...{ keyring: "Unlocked", keyringState: "unlocked", keyPairs: 2, ssh: 1, database: 1 },
+    keyring: "Unlocked",
+    keyringState: "unlocked",
+    keyPairs: 2,
+    ssh: 1,
+    database: 1,
     connections: [web, cart],
     secrets: [
       { name: "key", sshKey: false, connections: ["web"] },
@@ -55,7 +61,13 @@ test("shows what agents can reach, and names of secrets only while they are unlo
 
   keyring.lock();
   expect(await summary()).toMatchObject({
-    ...{ keyring: "Locked", keyringState: "locked", keyPairs: 0, ssh: 1, database: 1 },
-    ...{ connections: [], secrets: [], mcp: [{ tokenName: null }] },
+    keyring: "Locked",
+    keyringState: "locked",
+    keyPairs: 0,
+    ssh: 1,
+    database: 1,
+    connections: [],
+    secrets: [],
+    mcp: [{ tokenName: null }],
   });
 });

@@ -90,8 +90,12 @@ async function attached(fileName = "My Key (1).pem") {
   if (!attachment.ok) throw new Error(attachment.message);
   const save = (change: object = {}) =>
     saveAttachedSshKey(keyring, staging, {
-      ...{ attachmentId: attachment.attachmentId, name: "", description: "", replace: false },
-      ...{ scope: "global", ...change },
+      attachmentId: attachment.attachmentId,
+      name: "",
+      description: "",
+      replace: false,
+      scope: "global",
+      ...change,
     });
   return { keyring, staging, attach, save };
 }
@@ -101,7 +105,9 @@ const EXPIRED = "The attached key expired or the Keyring was locked. Choose the 
 test("saves an attached key once, named after its file, and replaces it only when told to", async () => {
   const { keyring, attach, save } = await attached();
   expect(await save()).toEqual({
-    ...{ ok: true, name: "My-Key-1-", keyType: "ssh-rsa" },
+    ok: true,
+    name: "My-Key-1-",
+    keyType: "ssh-rsa",
     message: "Created SSH private key My-Key-1-.",
   });
   expect(await save()).toEqual({ ok: false, message: EXPIRED });
@@ -159,7 +165,9 @@ test("tells which keys each project can use", async () => {
   const { keyring } = await attached();
   const put = (name: string, value: string, projectId?: string) =>
     keyring.put({
-      ...{ name, description: "", value },
+      name,
+      description: "",
+      value,
       ...(projectId ? { scope: "project", projectId } : { scope: "global" }),
     });
   await put("shared", pem);

@@ -17,8 +17,11 @@ const rawKey = Buffer.from(publicKey.export({ format: "jwk" }).x ?? "", "base64u
 );
 
 const fields: TeamPolicyFields = {
-  ...{ organizationId: "org", policyId: "policy", policyVersion: 2 },
-  ...{ signingKeyId: "key 1", signingPublicKey: rawKey },
+  organizationId: "org",
+  policyId: "policy",
+  policyVersion: 2,
+  signingKeyId: "key 1",
+  signingPublicKey: rawKey,
 };
 
 const RULES = [
@@ -29,7 +32,9 @@ const RULES = [
 
 function policy(change: object = {}) {
   return {
-    ...{ kind: "team", document: "team_policy", organization_id: "org" },
+    kind: "team",
+    document: "team_policy",
+    organization_id: "org",
     policy_assignment: { policy_id: "policy", version: 2 },
     rules: RULES,
     ...change,

@@ -41,7 +41,11 @@ const ARGON2_MEMORY_KIB = 19456;
 const ARGON2_ITERATIONS = 2;
 const ARGON2_PARALLELISM = 1;
 const FIXED_NUMBERS = [
-  ...[VAULT_VERSION, KDF_ARGON2ID, ARGON2_MEMORY_KIB, ARGON2_ITERATIONS, ARGON2_PARALLELISM],
+  VAULT_VERSION,
+  KDF_ARGON2ID,
+  ARGON2_MEMORY_KIB,
+  ARGON2_ITERATIONS,
+  ARGON2_PARALLELISM,
 ];
 
 const SALT_OFFSET = 24;
@@ -190,7 +194,10 @@ type SecretRecord = Omit<StoredSecret, "value"> & { value: string };
 
 function encodeSecrets(secrets: readonly StoredSecret[]): Buffer {
   const records = secrets.map(({ name, scope, projectId, description, value }) => ({
-    ...{ name, scope, projectId, description },
+    name,
+    scope,
+    projectId,
+    description,
     value: value.toString(),
   }));
   return Buffer.from(JSON.stringify({ secrets: records }));

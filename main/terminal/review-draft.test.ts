@@ -16,7 +16,9 @@ function reviewWith(change: Partial<TerminalReviewInput> = {}) {
       return project;
     },
     provider: async () => null,
-    ...{ authorize, finish, ...change },
+    authorize,
+    finish,
+    ...change,
   });
   return { draft, authorize, finish };
 }
@@ -59,8 +61,13 @@ test("output is cleaned, and secrets are left out line by line", () => {
   const raw = "\x1b]0;title\x07\x1b[1mone\x1b[0m\r\n\r\n \r\n\r\ntwo\rthree\x07\n\n\n";
   expect(output(raw)).toBe("one\n\ntwo\nthree");
   const secrets = [
-    ...["PASSWORD=hunter2", "Authorization: Basic abc", "x bearer abc", "api-key: 1"],
-    ...["AWS_SECRET_ACCESS_KEY=abc", "export PGPASSWORD='hunter2'", '{ "apiKey": "abc" }'],
+    "PASSWORD=hunter2",
+    "Authorization: Basic abc",
+    "x bearer abc",
+    "api-key: 1",
+    "AWS_SECRET_ACCESS_KEY=abc",
+    "export PGPASSWORD='hunter2'",
+    '{ "apiKey": "abc" }',
   ];
   expect(output(["a", ...secrets, "b"].join("\n"))).toBe(
     ["a", ...secrets.map(() => "[redacted]"), "b"].join("\n"),

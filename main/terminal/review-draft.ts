@@ -45,8 +45,12 @@ export async function buildTerminalReviewDraft(
   try {
     const isAllowed = await input.authorize(
       {
-        ...{ ...turn, projectId: project.id, projectName: project.name, projectPath: project.path },
-        ...{ providerId: provider ?? "agent", mode: "ask" },
+        ...turn,
+        projectId: project.id,
+        projectName: project.name,
+        projectPath: project.path,
+        providerId: provider ?? "agent",
+        mode: "ask",
       },
       "read",
     );

@@ -38,7 +38,10 @@ export function createTerminalServices(
     const resolveCwd = (rootId: string) =>
       later().projectRoots.resolveProjectPath({ rootId, relativePath: "" });
     const sessions = createTerminalSessions({
-      ...{ profiles, transcripts, resolveCwd, home: homedir },
+      profiles,
+      transcripts,
+      resolveCwd,
+      home: homedir,
       adapter: createPtyAdapter(),
       preferences: requireTerminalPreferences(),
       emit: (event) => broadcast(TERMINAL_EVENT_CHANNEL, event),
@@ -50,7 +53,9 @@ export function createTerminalServices(
   });
 
   return {
-    ...{ requireShellProfiles, requireTerminalPreferences, requireTerminals },
+    requireShellProfiles,
+    requireTerminalPreferences,
+    requireTerminals,
     terminalProfiles: () => requireShellProfiles().catalog(),
     reviewTerminal: (sessionId, selection) =>
       buildTerminalReviewDraft({

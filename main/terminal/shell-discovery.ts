@@ -33,7 +33,9 @@ export function discoverShells({
     const searchPath = env.PATH ?? env.Path ?? "";
     return WINDOWS_SHELLS.flatMap(({ name, file, args }) => {
       const found = resolveExecutableName(file, searchPath, {
-        ...{ platform, exists, pathExt: env.PATHEXT },
+        platform,
+        exists,
+        pathExt: env.PATHEXT,
       });
       return found ? [{ name, file: found, args }] : [];
     });

@@ -126,7 +126,8 @@ test("bash gets its prompt also when nothing that isn't set may be used", async 
   const made = await writePromptScripts(folder);
   const script = `. ${made?.bash}; echo "$PROMPT_COMMAND"`;
   const said = execFileSync("bash", ["-uc", script], {
-    ...{ env: { PATH: process.env.PATH, HOME: folder }, encoding: "utf8" },
+    env: { PATH: process.env.PATH, HOME: folder },
+    encoding: "utf8",
     stdio: ["ignore", "pipe", "inherit"],
   });
   expect(said).toMatch(/_prompt\n$/);
@@ -147,7 +148,10 @@ test.each([
     writeScripts: () => writePromptScripts(folder),
   });
   const terminal = createPtyAdapter().open({
-    ...{ file: `/bin/${shell}`, cwd: "/tmp", cols: 200, rows: 30 },
+    file: `/bin/${shell}`,
+    cwd: "/tmp",
+    cols: 200,
+    rows: 30,
     ...launch,
   });
   let shown = "";

@@ -89,8 +89,12 @@ function seeded(shells: readonly DiscoveredShell[]): ProfileStore {
 }
 
 const newProfile = ({ name, file, args }: DiscoveredShell): ShellProfile => ({
-  ...{ id: randomUUID(), name, executable: file, args: [...args] },
-  ...{ enabled: true, agentPolicy: null },
+  id: randomUUID(),
+  name,
+  executable: file,
+  args: [...args],
+  enabled: true,
+  agentPolicy: null,
 });
 
 function mergeDiscoveredShells(
@@ -126,7 +130,9 @@ function summarizeStore(store: ProfileStore): TerminalProfileCatalog {
     defaultAgentPolicy,
     defaultProfileId,
     profiles: profiles.map(({ id, name, enabled, agentPolicy }) => ({
-      ...{ id, name, enabled },
+      id,
+      name,
+      enabled,
       agentPolicy: agentPolicy ?? defaultAgentPolicy,
       policyExplicit: agentPolicy !== null,
       isDefault: id === defaultProfileId,
@@ -164,7 +170,10 @@ function parseProfile(value: unknown): ShellProfile {
     throw new Error("A broken profile");
   }
   return {
-    ...{ id, name, executable, args },
+    id,
+    name,
+    executable,
+    args,
     enabled: enabled !== false,
     agentPolicy: isPolicy(agentPolicy) ? agentPolicy : null,
   };
@@ -173,7 +182,8 @@ function parseProfile(value: unknown): ShellProfile {
 /** A profile without a policy of its own has no key for it. */
 function storedForm({ defaultAgentPolicy, defaultProfileId, profiles }: ProfileStore) {
   return {
-    ...{ defaultAgentPolicy, defaultProfileId },
+    defaultAgentPolicy,
+    defaultProfileId,
     profiles: profiles.map(({ agentPolicy, ...profile }) =>
       agentPolicy === null ? profile : { ...profile, agentPolicy },
     ),

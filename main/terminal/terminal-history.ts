@@ -62,7 +62,12 @@ export function createTerminalHistory(input: TerminalHistoryInput) {
     const { terminalSessionId: sessionId, name, state, createdAt, lastActivityAt } = metadata;
     const { text, truncated } = outputOf(metadata, VIEW_BYTES);
     return {
-      ...{ sessionId, name, state, createdAt, lastActivityAt, truncated },
+      sessionId,
+      name,
+      state,
+      createdAt,
+      lastActivityAt,
+      truncated,
       text: formatTerminalTranscriptText(text),
     };
   }

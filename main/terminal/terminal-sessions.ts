@@ -78,9 +78,12 @@ export function createTerminalSessions(input: TerminalSessionsInput) {
     const { name: profileName, executable: file, args } = profile;
     const cwd = rootId === null ? input.home() : await input.resolveCwd(rootId);
     const launch = await integrationLaunch({
-      ...{ executable: file, args, preferences: await preferences.load() },
+      executable: file,
+      args,
+      preferences: await preferences.load(),
       platform: process.platform,
-      ...{ env: terminalEnvironment(process.env), terminalName: name ?? profileName },
+      env: terminalEnvironment(process.env),
+      terminalName: name ?? profileName,
     });
     return { ...launch, file, cwd, profileName };
   }

@@ -24,7 +24,8 @@ function storage() {
   const failures: string[] = [];
   const start = (input: Partial<TranscriptsInput> = {}) =>
     createTerminalTranscripts({
-      ...{ userDataRoot, reportFailure: ({ operation }) => void failures.push(operation) },
+      userDataRoot,
+      reportFailure: ({ operation }) => void failures.push(operation),
       ...input,
     });
   const id = randomUUID();
@@ -80,7 +81,9 @@ test("where older output is left out, no half of a line is shown", () => {
     transcripts.appendOutput(id, output);
   const newest = (events: number) => transcripts.output(id, { ...LIMIT, events }).text;
   expect([newest(1), newest(2), newest(3)]).toEqual([
-    ...["two\n", "one\ntwo\n", "password=hunter2\none\ntwo\n"],
+    "two\n",
+    "one\ntwo\n",
+    "password=hunter2\none\ntwo\n",
   ]);
 });
 
@@ -107,7 +110,11 @@ test("a session that runs again goes on in its transcript, another's is left alo
   transcripts.openSession(session);
   transcripts.appendOutput(id, "again");
   expect(eventsIn(file)).toEqual([
-    ...["session_started", "exit", "session_closed", "session_started", "output"],
+    "session_started",
+    "exit",
+    "session_closed",
+    "session_started",
+    "output",
   ]);
   expect(transcripts.inspect(id)).toMatchObject({ createdAt, state: "ready", closedAt: null });
 });

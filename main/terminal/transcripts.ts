@@ -191,9 +191,19 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
       attempt("metadata", isUuid(id) ? id : null, undefined, () => {
         const stored = inspect(id);
         const record = parseMetadata(id, {
-          ...{ schemaVersion: 1, terminalSessionId: id, profileId, rootId, shell, name, cwd },
-          ...{ createdAt: stored?.createdAt ?? time(), lastActivityAt: time(), closedAt: null },
-          ...{ state: "ready", cols, rows },
+          schemaVersion: 1,
+          terminalSessionId: id,
+          profileId,
+          rootId,
+          shell,
+          name,
+          cwd,
+          createdAt: stored?.createdAt ?? time(),
+          lastActivityAt: time(),
+          closedAt: null,
+          state: "ready",
+          cols,
+          rows,
         });
         const isOthers = stored && (stored.rootId !== rootId || stored.profileId !== profileId);
         if (!record || live.has(id) || isOthers) throw new Error("Not to be recorded");

@@ -42,7 +42,9 @@ function openHost(inputs: Partial<ApiToolHostInput> = {}) {
   linkSync(at("app/open.ts"), at("app/twin.ts"));
   const allowed = { allowed: true, writeAllowed: true };
   const host = createWorkspaceReadToolHost({
-    ...{ roots: [at("app"), at("outside")], writableRoots: [at("app")], allowWrites: true },
+    roots: [at("app"), at("outside")],
+    writableRoots: [at("app")],
+    allowWrites: true,
     readOnlyRoots: [at("app/peer")],
     authorize: async () => ({ ...allowed, safeguardPatterns: ["*.private"] }),
     git: async (tool) => ({ ok: true, tool, output: "x".repeat(tool === "git_log" ? 300_000 : 1) }),
@@ -118,7 +120,8 @@ test("shows a model nothing that is protected", async () => {
   expect(found).toMatchObject({ count: 2, redacted: true });
   expect(JSON.stringify(found)).not.toContain(apiToken);
   expect(await call("workspace_find_files", { query: "private" })).toMatchObject({
-    ...{ count: 0, redacted: true },
+    count: 0,
+    redacted: true,
   });
   for (const name of ["key.ts", "my.private"]) {
     expect(await read(name)).toEqual({ ok: false, error: "protected content is unavailable" });
@@ -156,7 +159,8 @@ test("replaces what the model has read, and nothing else", async () => {
   const winner = both.findIndex(({ ok }) => ok);
   expect(both[winner]).toMatchObject({ path: "a.txt", bytes: 7 });
   expect(both[1 - winner]).toEqual({
-    ...{ ok: false, error: "workspace file changed; read it again before writing" },
+    ok: false,
+    error: "workspace file changed; read it again before writing",
   });
   expect(readFileSync(at("app/a.txt"), "utf8")).toBe(texts[winner]);
   expect(statSync(at("app/a.txt")).mode & 0o777).toBe(0o664);

@@ -9,7 +9,7 @@ import {
   WORKSPACE_TOOL_NAMES,
   workspaceToolDescriptors,
 } from "../../common/workspace-tools";
-import type { WorkspaceToolHost } from "../agent/provider-adapter";
+import type { WorkspaceToolHost } from "../agent/turns/provider-adapter";
 import { INVALID_INPUT, parseReadInput, parseWriteInput } from "./api-tool-input";
 import { fits, tooMuch } from "./guarded-tool";
 import { runGuardedToolInThread } from "./guarded-tool-thread";

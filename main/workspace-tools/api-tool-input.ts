@@ -31,8 +31,12 @@ const READ_INPUTS = {
     INVALID_INPUT,
     { query: isName },
     {
-      ...{ scope: isScope, regex: isBoolean, case_sensitive: isBoolean },
-      ...{ file_glob: isFilter, path_filter: isFilter, exclude_glob: isFilter },
+      scope: isScope,
+      regex: isBoolean,
+      case_sensitive: isBoolean,
+      file_glob: isFilter,
+      path_filter: isFilter,
+      exclude_glob: isFilter,
       file_types: (value: unknown): value is string[] =>
         Array.isArray(value) && value.length <= 64 && value.every(textOf(1, 32)),
       max_results: wholeNumber(1, 500),

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { ProjectCapability } from "../../common/project-access";
-import type { AgentHostInputs } from "../agent/agent-host-inputs";
-import type { TurnProjectAccess } from "../agent/provider-permissions";
-import { vantorRootFor } from "../agent/vantor-folder";
+import { vantorRootFor } from "../agent/documents/vantor-folder";
+import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
+import type { TurnProjectAccess } from "../agent/turns/provider-permissions";
 import type { Services } from "../services";
 import { createWorkspaceReadToolHost } from "./api-tool-host";
 import type { ToolExecutors } from "./memory-tool-host";
@@ -58,7 +58,9 @@ export function createApiWorkspaces({
     const { conversationId, turnId } = own;
     const turn = { conversationId, jobId: `${conversationId}#${turnId}` };
     return createWorkspaceReadToolHost({
-      ...{ ...places, authorize, roots: [...writableRoots, ...readOnlyRoots] },
+      ...places,
+      authorize,
+      roots: [...writableRoots, ...readOnlyRoots],
       allowWrites: mode === "execute" && first.writeAllowed,
       git: later().agentGitTool,
       move: (args, signal) => move(args, { ...turn, ...places }, signal),

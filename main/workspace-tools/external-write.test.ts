@@ -33,7 +33,8 @@ function openHome(inputs: Partial<ExternalWriteInput> = {}) {
       args,
       { conversationId: "c", jobId: "c#1" },
       {
-        ...{ home, protectedRoots: [at("data-link")] },
+        home,
+        protectedRoots: [at("data-link")],
         decision: async () => "ask",
         safeguardPatterns: async () => [],
         async approve(question) {
@@ -56,17 +57,25 @@ test("creates a file and its folders as the user has seen them", async () => {
   const sha256 = createHash("sha256").update(content).digest("hex");
   const bytes = Buffer.byteLength(content);
   expect(await write({ path, content, create_parents: true })).toEqual({
-    ...{ ok: true, path: destination, bytes, sha256, created_directories: folders },
+    ok: true,
+    path: destination,
+    bytes,
+    sha256,
+    created_directories: folders,
   });
   expect(readFileSync(destination, "utf8")).toBe(content);
   expect([destination, ...folders].map((each) => statSync(each).mode & 0o777)).toEqual([
-    ...[0o600, 0o700, 0o700],
+    0o600, 0o700, 0o700,
   ]);
   expect(questions).toMatchObject([
     {
       preview: `Create ${destination}`,
       details: {
-        ...{ destination, directories_to_create: folders, overwrite: false, bytes, sha256 },
+        destination,
+        directories_to_create: folders,
+        overwrite: false,
+        bytes,
+        sha256,
         content_preview: content.slice(0, 2000),
         content_preview_omitted_characters: content.length - 2000,
       },

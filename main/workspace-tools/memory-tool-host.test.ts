@@ -4,7 +4,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
-import { createTurnGrants, type TurnGrant } from "../agent/turn-grants";
+import { createTurnGrants, type TurnGrant } from "../agent/turns/turn-grants";
 import { createMemoryToolHost, type MemoryToolHostInput } from "./memory-tool-host";
 
 type Request = Record<string, unknown>;
@@ -16,13 +16,18 @@ async function openHost(inputs: Partial<MemoryToolHostInput> = {}, given: Partia
   for (const name of ["app/part", "peer", "elsewhere"]) mkdirSync(at(name), { recursive: true });
   const turnGrants = createTurnGrants();
   const turn = turnGrants.begin({
-    ...{ conversationId: "c", jobId: "c#3", mode: "execute", projectId: "p" },
-    ...{ readableRoots: [at("app"), at("peer")], writableRoots: [at("app")] },
+    conversationId: "c",
+    jobId: "c#3",
+    mode: "execute",
+    projectId: "p",
+    readableRoots: [at("app"), at("peer")],
+    writableRoots: [at("app")],
     signal: new AbortController().signal,
     ...given,
   });
   const host = createMemoryToolHost({
-    ...{ userDataRoot: folder, turnGrants },
+    userDataRoot: folder,
+    turnGrants,
     move: async (args, { writableRoots, jobId }) => ({ ok: true, args, writableRoots, jobId }),
     externalWrite: async (args, context) => ({ ok: true, args, ...context }),
     git: async (tool, _args, roots) => ({ ok: true, tool, roots }),
@@ -54,10 +59,16 @@ test("what a caller says of its rights can only make them less", async () => {
   const args = { from: "a" };
   expect(await call("git_log", { roots })).toMatchObject({ roots: [at("app/part"), at("peer")] });
   expect(await call(MOVE, { roots, context, arguments: args })).toEqual({
-    ...{ ok: true, args, writableRoots: [at("app/part")], jobId: "c#3" },
+    ok: true,
+    args,
+    writableRoots: [at("app/part")],
+    jobId: "c#3",
   });
   expect(await call(WRITE, { context })).toEqual({
-    ...{ ok: true, args: {}, conversationId: "c", jobId: "c#3" },
+    ok: true,
+    args: {},
+    conversationId: "c",
+    jobId: "c#3",
   });
 
   const strange = { ...context, conversationId: "d" };
@@ -65,7 +76,8 @@ test("what a caller says of its rights can only make them less", async () => {
   expect(await call(MOVE, { roots: [at("peer")], context })).toMatchObject({ message: noMove });
   expect(await call(WRITE, { context: strange })).toMatchObject({ message: noWrite });
   expect(await call(WRITE, { context: { ...context, conversationId: "" } })).toMatchObject({
-    ...{ code: "UNAVAILABLE", message: noWrite },
+    code: "UNAVAILABLE",
+    message: noWrite,
   });
 });
 

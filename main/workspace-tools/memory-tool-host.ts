@@ -12,7 +12,7 @@ import {
   WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
   WORKSPACE_MOVE_TOOL_NAME,
 } from "../../common/workspace-tools";
-import type { TurnGrant, TurnGrants } from "../agent/turn-grants";
+import type { TurnGrant, TurnGrants } from "../agent/turns/turn-grants";
 import type { ToolTurn } from "./changing-tool";
 import type { MoveTurn } from "./move-file";
 

@@ -35,7 +35,9 @@ function openProject(inputs: Partial<ChangingToolInput<boolean>> = {}, signal?: 
     executeWorkspaceMove(
       { from, to, ...more },
       {
-        ...{ conversationId: "c", jobId: "c#1", readOnlyRoots: [at("app/peer")] },
+        conversationId: "c",
+        jobId: "c#1",
+        readOnlyRoots: [at("app/peer")],
         writableRoots: [at("missing"), at("app"), at("data")],
       },
       {

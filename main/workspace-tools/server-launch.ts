@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import { scrubbedEnvironment } from "../../base/executables";
 import type { WorkspaceServerEnvironment } from "../../common/workspace-server-environment";
-import type { WorkspaceServerOptions } from "../agent/agent-host-inputs";
-import type { McpServerSpec } from "../agent/provider-adapter";
+import type { WorkspaceServerOptions } from "../agent/turns/agent-host-inputs";
+import type { McpServerSpec } from "../agent/turns/provider-adapter";
 import { applicationExecutable } from "../core/build-facts";
 
 /**

@@ -33,8 +33,13 @@ export function createWorkspaceToolServices(
     return ({ turn, preview, details }: ToolQuestion, signal?: AbortSignal) =>
       later().approvals.request(
         {
-          ...{ jobId: turn.jobId, conversationId: turn.conversationId, toolName },
-          ...{ capability: action, actionClass: action, connection: "workspace", perCall: true },
+          jobId: turn.jobId,
+          conversationId: turn.conversationId,
+          toolName,
+          capability: action,
+          actionClass: action,
+          connection: "workspace",
+          perCall: true,
           preview: approvalPreview(preview, maxPreview),
           arguments: approvalArguments(details),
         },
@@ -62,7 +67,8 @@ export function createWorkspaceToolServices(
   };
   const externalWriteInput = {
     safeguardPatterns,
-    ...{ home: homedir(), protectedRoots: [userDataRoot] },
+    home: homedir(),
+    protectedRoots: [userDataRoot],
     decision: decide("filesystem.external_write"),
     approve: askToWrite,
     audit: record("workspace-external-write"),
@@ -75,10 +81,12 @@ export function createWorkspaceToolServices(
 
   const requireMemoryToolHost = lazy(() =>
     createMemoryToolHost({
-      ...{ userDataRoot, turnGrants: later().turnGrants },
+      userDataRoot,
+      turnGrants: later().turnGrants,
       git: later().agentGitTool,
       memory: later().agentMemoryTool,
-      ...{ move, externalWrite },
+      move,
+      externalWrite,
     }),
   );
 

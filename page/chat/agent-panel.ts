@@ -76,7 +76,9 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   const workspace = createWorkspaceContext(panel, redraw);
   const history = createHistorySync(panel, { redraw, show, onIdle, primeRail: rail.prime });
   const turnLife = createTurnLife(panel, {
-    ...{ redraw, show, onIdle },
+    redraw,
+    show,
+    onIdle,
     refreshWorkspace: () => void workspace.refresh(),
     reconcileHistory: history.reconcileHistory,
     nameTurn: history.nameTurn,
@@ -85,12 +87,22 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   });
   const refreshAttachments = () => attachments.refresh();
   const submission = createTurnSubmission(panel, {
-    ...{ turnLife, history, heldTurns, redraw, show, refreshAttachments },
+    turnLife,
+    history,
+    heldTurns,
+    redraw,
+    show,
+    refreshAttachments,
     onSubmit: ({ id }) => approvals.clearNotices(id),
   });
   const answers = createAgentAnswers(panel, submission);
   const chats = createChatSwitching(panel, {
-    ...{ turnLife, history, filter, redraw, show, refreshAttachments },
+    turnLife,
+    history,
+    filter,
+    redraw,
+    show,
+    refreshAttachments,
   });
 
   const { filePaths } = hooks;
@@ -151,7 +163,8 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
   });
   const list = mountChatList(panel, parts.chatList, {
-    ...{ filter, rail },
+    filter,
+    rail,
     async open(chat) {
       hooks.revealComposer();
       await chats.open(chat);

@@ -156,7 +156,9 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
     const element = el(
       "div",
       {
-        ...{ className: "approval-card", role: "group", ariaLabel: "Broker approval" },
+        className: "approval-card",
+        role: "group",
+        ariaLabel: "Broker approval",
         // Only its title is read out: all at once, texts and buttons come in any order.
         ariaLive: "off",
         tabIndex: -1,
@@ -194,7 +196,9 @@ export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
       setBusy(true);
       try {
         const isRecorded = await vantor.agent.decideApproval({
-          ...{ approvalId, allow: isAllowed, applyToJob },
+          approvalId,
+          allow: isAllowed,
+          applyToJob,
         });
         if (isRecorded) {
           keepReceipt({

@@ -32,8 +32,10 @@ export function attachmentTile(
       );
   if (!onRemove) return tile;
   const remove = el("button", {
-    ...{ type: "button", className: "icon-button attachment-remove" },
-    ...{ title: "Remove attachment", ariaLabel: `Remove ${label}` },
+    type: "button",
+    className: "icon-button attachment-remove",
+    title: "Remove attachment",
+    ariaLabel: `Remove ${label}`,
     onclick(event) {
       event.stopPropagation();
       onRemove();
@@ -50,7 +52,9 @@ function thumbnail(conversationId: string, attachment: ShownAttachment) {
   const button = el(
     "button",
     {
-      ...{ type: "button", ariaLabel: `Show ${label}`, className: "attachment-open" },
+      type: "button",
+      ariaLabel: `Show ${label}`,
+      className: "attachment-open",
       onclick: () => enlargeAttachment(conversationId, attachment),
     },
     canvas,

@@ -134,26 +134,28 @@ export function chatFor(panel: PanelState, id: string): ChatState {
   const known = panel.chats.find((chat) => chat.id === id);
   if (known) return known;
   const chat: ChatState = {
-    ...{ id, projectId: null, provisionalProjectId: null, title: "", preview: "" },
-    ...{ membershipText: "", createdAt: Date.now(), listed: false },
-    ...{
-      turns: [],
-      asleep: [],
-      activeTurn: null,
-      lastDay: null,
-      status: undefined,
-      statusText: "",
-      activity: emptyActivity(),
-    },
-    ...{
-      running: false,
-      sawTerminal: false,
-      isStarting: false,
-      begun: 0,
-      followUpPending: false,
-      needsApproval: false,
-      returned: [],
-    },
+    id,
+    projectId: null,
+    provisionalProjectId: null,
+    title: "",
+    preview: "",
+    membershipText: "",
+    createdAt: Date.now(),
+    listed: false,
+    turns: [],
+    asleep: [],
+    activeTurn: null,
+    lastDay: null,
+    status: undefined,
+    statusText: "",
+    activity: emptyActivity(),
+    running: false,
+    sawTerminal: false,
+    isStarting: false,
+    begun: 0,
+    followUpPending: false,
+    needsApproval: false,
+    returned: [],
   };
   panel.chats.push(chat);
   return chat;

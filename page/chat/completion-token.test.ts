@@ -29,6 +29,10 @@ test("ranks names before folders, and short names before long ones", () => {
   const row = (label: string, insert = label) => ({ label, detail: "", insert });
   const rows = [row("x.ts", "read/x.ts"), row("README.md"), row("readers"), row("read"), row("y")];
   expect(rankCompletions(rows, "read").map(({ label }) => label)).toEqual([
-    ...["read", "readers", "README.md", "x.ts", "y"],
+    "read",
+    "readers",
+    "README.md",
+    "x.ts",
+    "y",
   ]);
 });

@@ -73,8 +73,12 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const { title, projectId, preview, updatedAt, turns } = conversation;
     const texts = turns.map(({ role, text }) => (role === "user" ? visibleUserText(text) : text));
     Object.assign(chat, {
-      ...{ projectId, preview, listed: true, createdAt: updatedAt },
-      ...{ title: title || UNTITLED, membershipText: [title, ...texts].join("\n") },
+      projectId,
+      preview,
+      listed: true,
+      createdAt: updatedAt,
+      title: title || UNTITLED,
+      membershipText: [title, ...texts].join("\n"),
     });
   }
 

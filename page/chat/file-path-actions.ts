@@ -108,7 +108,10 @@ export function createFilePathActions(deps: FilePathActionDeps) {
   function showMenu({ x, y }: Point, target: Target, returnFocus?: HTMLElement) {
     const { rootId, relativePath, name } = target;
     openPopupMenu({
-      ...{ label: `${name} actions`, x, y, width: MENU_WIDTH },
+      label: `${name} actions`,
+      x,
+      y,
+      width: MENU_WIDTH,
       attempt: (action) => orTellMissing(name, async () => action()),
       returnFocus: () => returnFocus?.focus(),
       entries: [

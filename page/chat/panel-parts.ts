@@ -44,7 +44,11 @@ export function findAgentParts() {
     projects: requireElement("#chats-projects"),
   };
   return {
-    ...{ composer, activity, head, chatList, chatProjects },
+    composer,
+    activity,
+    head,
+    chatList,
+    chatProjects,
     regions: [requireElement("#agent-column"), requireElement("#chats-column")],
     focus: requireElement("#agent-focus"),
     transcript: {

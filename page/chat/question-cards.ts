@@ -216,7 +216,8 @@ function questionCard(
     "div",
     {
       className: isMultiple ? "question-card question-card-multiple" : "question-card",
-      ...{ role: "group", ariaLabel: prompt },
+      role: "group",
+      ariaLabel: prompt,
     },
     el("p", { className: "question-prompt" }, prompt),
     ...buttons,

@@ -89,16 +89,28 @@ test("answers are written for the agent and read back for the user", () => {
   );
   expect(JSON.parse(payload).answers).toEqual([
     {
-      ...{ question_id: "auto", prompt: "Only one", choice_id: "Yes", choice_ids: null },
-      ...{ text: null, display: "Yes" },
+      question_id: "auto",
+      prompt: "Only one",
+      choice_id: "Yes",
+      choice_ids: null,
+      text: null,
+      display: "Yes",
     },
     {
-      ...{ question_id: "one", prompt: "One", choice_id: null, choice_ids: null },
-      ...{ text: "mine", display: "mine" },
+      question_id: "one",
+      prompt: "One",
+      choice_id: null,
+      choice_ids: null,
+      text: "mine",
+      display: "mine",
     },
     {
-      ...{ question_id: "many", prompt: "Many", choice_id: null, choice_ids: ["B", "A"] },
-      ...{ text: "and more", display: "B, A\nand more" },
+      question_id: "many",
+      prompt: "Many",
+      choice_id: null,
+      choice_ids: ["B", "A"],
+      text: "and more",
+      display: "B, A\nand more",
     },
   ]);
   const transcript = formatAnswerTranscript(payload) ?? "";

@@ -34,7 +34,12 @@ test("says who found it, and how bad it is", () => {
     { ...item, severity: 1, source: null, code: null },
   ]);
   expect(marks.map(({ severity }) => severity)).toEqual([
-    ...["error", "warning", "info", "hint", "info", "error"],
+    "error",
+    "warning",
+    "info",
+    "hint",
+    "info",
+    "error",
   ]);
   expect([marks[0]?.source, marks[5]?.source]).toEqual(["ts 7", undefined]);
 });
@@ -46,7 +51,11 @@ function formatted(edits: Edit[]) {
   const changes = formatChanges(
     doc,
     edits.map(([startLine, startCharacter, endLine, endCharacter, newText]) => ({
-      ...{ startLine, startCharacter, endLine, endCharacter, newText },
+      startLine,
+      startCharacter,
+      endLine,
+      endCharacter,
+      newText,
     })),
   );
   return changes && ChangeSet.of(changes, doc.length).apply(doc).toString();

@@ -4,7 +4,9 @@ import type { LspDiagnostic } from "../../common/language-diagnostics";
 import { fileKey, type ProjectFileRef } from "../../common/projects";
 
 const SEVERITIES: Partial<Record<number, Diagnostic["severity"]>> = {
-  ...{ 1: "error", 2: "warning", 4: "hint" },
+  1: "error",
+  2: "warning",
+  4: "hint",
 };
 
 /** The marks of a text. The server may have seen an older one, so each is brought within it. */

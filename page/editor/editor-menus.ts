@@ -1,7 +1,7 @@
 import { deleteCharForward, redo, redoDepth, undo, undoDepth } from "@codemirror/commands";
 import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
-import type { MenuBatchContext } from "../shell/editor-menu";
+import type { MenuBatchContext } from "../shell/frame/editor-menu";
 import type { EditorArea } from "./editor-area";
 import { withoutNul } from "./editor-state";
 

@@ -77,8 +77,12 @@ function highlightStyle(colors: Record<SyntaxRole, string>): HighlightStyle {
     { tag: t.number, color: number },
     {
       tag: [
-        ...[t.derefOperator, t.logicOperator, t.arithmeticOperator, t.compareOperator],
-        ...[t.bitwiseOperator, t.punctuation],
+        t.derefOperator,
+        t.logicOperator,
+        t.arithmeticOperator,
+        t.compareOperator,
+        t.bitwiseOperator,
+        t.punctuation,
       ],
       color: punct,
     },
@@ -86,9 +90,13 @@ function highlightStyle(colors: Record<SyntaxRole, string>): HighlightStyle {
     { tag: t.tagName, color: keyword },
     {
       tag: [
-        ...[t.attributeName, t.propertyName, t.definition(t.propertyName)],
-        ...[t.function(t.variableName), t.function(t.propertyName)],
-        ...[t.local(t.variableName), t.definition(t.variableName)],
+        t.attributeName,
+        t.propertyName,
+        t.definition(t.propertyName),
+        t.function(t.variableName),
+        t.function(t.propertyName),
+        t.local(t.variableName),
+        t.definition(t.variableName),
       ],
       color: ident,
     },

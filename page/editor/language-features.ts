@@ -140,7 +140,8 @@ export async function followDefinitions(
   jump: (target: DefinitionTarget) => unknown,
 ): Promise<void> {
   const options = targets.map(({ relativePath, line, character }, index) => ({
-    ...{ id: String(index), label: `${relativePath}:${line + 1}:${character + 1}` },
+    id: String(index),
+    label: `${relativePath}:${line + 1}:${character + 1}`,
   }));
   const chosen = targets.length > 1 ? await askChoice("Definitions", options) : "0";
   const target = targets[Number(chosen)];

@@ -9,8 +9,14 @@ test("a line is found again when others come and go around it", () => {
   const lines = Array.from({ length: 60 }, (_, index) => `line ${index}`);
   const before = textOf(lines);
   const after = textOf([
-    ...["one more", "and another", ...lines.slice(0, 10), "line 10, changed"],
-    ...[...lines.slice(15, 40), "", "}", ...lines.slice(40, 59)],
+    "one more",
+    "and another",
+    ...lines.slice(0, 10),
+    "line 10, changed",
+    ...lines.slice(15, 40),
+    "",
+    "}",
+    ...lines.slice(40, 59),
   ]);
   const place = lineChanges(before, after).mapPos(before.line(31).from + 3);
   expect(after.lineAt(place).text).toBe("line 30");

@@ -1,13 +1,19 @@
 import type { EditorSelection, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import type { ContextMenuEntry } from "../../common/platform";
-import { editorMenuBatchEnabled, type MenuBatchContext } from "../shell/editor-menu";
+import { editorMenuBatchEnabled, type MenuBatchContext } from "../shell/frame/editor-menu";
 
 const SECONDARY_BUTTON = 2;
 
 const ACTIONS = [
-  ...[["undo", "Undo"], ["redo", "Redo"], "separator"],
-  ...[["cut", "Cut"], ["copy", "Copy"], ["paste", "Paste"], ["delete", "Delete"], "separator"],
+  ["undo", "Undo"],
+  ["redo", "Redo"],
+  "separator",
+  ["cut", "Cut"],
+  ["copy", "Copy"],
+  ["paste", "Paste"],
+  ["delete", "Delete"],
+  "separator",
   ["select-all", "Select All"],
 ] as const;
 

@@ -1,4 +1,4 @@
-import type { SplitMenuState } from "../shell/shell-commands";
+import type { SplitMenuState } from "../shell/frame/shell-commands";
 import type { EditorArea } from "./editor-area";
 import {
   canCloseSplit,

@@ -25,7 +25,8 @@ export function createSymbolCommands(
     summary: string,
   ) {
     const options = dependents.map(({ path, line, specifier }, index) => ({
-      ...{ id: String(index), label: `${path}:${line} · ${specifier}` },
+      id: String(index),
+      label: `${path}:${line} · ${specifier}`,
     }));
     const chosen = dependents[Number(await askChoice(title, options))];
     if (chosen) await openLine(rootId, chosen.path, chosen.line);
@@ -54,10 +55,8 @@ export function createSymbolCommands(
         if (projectId === null) return status.setFeedback("No project roots");
         if (packages.length === 0) return status.setFeedback("No dependencies found.");
         const options = packages.map(({ name, version, manager }, index) => ({
-          ...{
-            id: String(index),
-            label: `${[name, version].filter(Boolean).join(" ")} (${manager})`,
-          },
+          id: String(index),
+          label: `${[name, version].filter(Boolean).join(" ")} (${manager})`,
         }));
         const chosen = packages[Number(await askChoice("Dependencies", options))];
         if (!chosen) return;

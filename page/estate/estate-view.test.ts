@@ -27,7 +27,10 @@ test.each([
 
 test("what needs attention comes first, each group by name; the latest look counts", () => {
   const project = (displayName: string, attention: string, lastObservedAt: string) => ({
-    ...{ projectId: displayName, displayName, attention, lastObservedAt },
+    projectId: displayName,
+    displayName,
+    attention,
+    lastObservedAt,
   });
   const { rows, updated } = read(
     project("zebra", "-", "2024-05-01T10:00:00Z"),

@@ -50,7 +50,9 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
     const folder = { rootId, relativePath: parentPath(relativePath) };
     const newPath = childPath(folder.relativePath, newName);
     hooks.onEntryChanged({
-      ...{ rootId, kind: "rename", relativePath: newPath },
+      rootId,
+      kind: "rename",
+      relativePath: newPath,
       relativePathPrevious: relativePath,
     });
     await listings.rename(rootId, relativePath, newPath);

@@ -3,8 +3,14 @@ import type { GitStatusEntry } from "../../common/git-status";
 import { fileGitDecoration, indexGitDecorations } from "./git-decorations";
 
 const changed = (xy: string, path = "a.txt", more: Partial<GitStatusEntry> = {}) => ({
-  ...{ path, xy, kind: "ordinary" as const },
-  ...{ staged: false, unstaged: false, untracked: false, conflict: false, renameFrom: null },
+  path,
+  xy,
+  kind: "ordinary" as const,
+  staged: false,
+  unstaged: false,
+  untracked: false,
+  conflict: false,
+  renameFrom: null,
   ...more,
 });
 

@@ -27,7 +27,10 @@ export function createGitChanges(panel: GitPanel, reviews: SecretReviews) {
       const result = await withApproval(panel, {
         send: (approvalId) =>
           vantor.git.mutateIndex({
-            ...{ projectId, operation, relativePath, approvalId },
+            projectId,
+            operation,
+            relativePath,
+            approvalId,
           } as GitIndexMutation),
         dismiss: vantor.git.dismissIndexApproval,
         isWanted: () => panel.isCurrent(projectId),

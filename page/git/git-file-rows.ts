@@ -56,8 +56,11 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
     const button = el(
       "button",
       {
-        ...{ type: "button", className: "icon-button git-file-action", title: name },
-        ...{ ariaLabel: `${name} ${path}`, disabled: isBusy },
+        type: "button",
+        className: "icon-button git-file-action",
+        title: name,
+        ariaLabel: `${name} ${path}`,
+        disabled: isBusy,
       },
       sign,
     );
@@ -66,7 +69,9 @@ export function createGitFileList(list: HTMLElement, { onOpen, action }: GitFile
 
     function openMenu(x: number, y: number) {
       openPopupMenu({
-        ...{ label: `${path} actions`, x, y },
+        label: `${path} actions`,
+        x,
+        y,
         entries: [{ label: name, enabled: !isBusy, run: () => run(path) }],
         attempt: async (choice) => void (await choice()),
         returnFocus: () => open.focus(),

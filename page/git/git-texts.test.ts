@@ -11,8 +11,15 @@ import {
 } from "./git-texts";
 
 const entry = (xy: string, more: Partial<GitStatusEntry> = {}): GitStatusEntry => ({
-  ...{ path: xy, xy, kind: "ordinary", renameFrom: null, untracked: false, conflict: false },
-  ...{ staged: xy[0] !== ".", unstaged: xy[1] !== ".", ...more },
+  path: xy,
+  xy,
+  kind: "ordinary",
+  renameFrom: null,
+  untracked: false,
+  conflict: false,
+  staged: xy[0] !== ".",
+  unstaged: xy[1] !== ".",
+  ...more,
 });
 
 test.each([
@@ -31,13 +38,17 @@ test("a file that is changed in both places stands in both lists", () => {
   const both = entry("MM");
   const conflict = entry("AA", { conflict: true });
   expect(gitStatusSections([both, conflict])).toEqual({
-    ...{ changes: [both], staged: [both], conflicts: [conflict] },
+    changes: [both],
+    staged: [both],
+    conflicts: [conflict],
   });
 });
 
 test("names branches, and how far they are from the other side", () => {
   expect(["main", "(detached)", ""].map(gitBranchDisplay)).toEqual([
-    ...["✓ main", "Detached HEAD", "No branch"],
+    "✓ main",
+    "Detached HEAD",
+    "No branch",
   ]);
   expect(gitRepositoryDisplay("shop", 0, 0)).toBe("shop      ✓");
   expect(gitRepositoryDisplay("shop", 1, 2)).toBe("shop      ↓2 · ↑1");
@@ -61,7 +72,8 @@ test("tells nothing of files that the review tells of", () => {
   expect(stageNotice({ ...result, skipped: [flagged] })).toBeUndefined();
   const failed = ["a", "b"].map((path) => ({ path, reason: "git-failed" as const }));
   expect(stageNotice({ ...result, skipped: [flagged, ...failed] })).toMatchObject({
-    ...{ done: "Nothing was staged.", items: { length: 2 } },
+    done: "Nothing was staged.",
+    items: { length: 2 },
     heading: "2 changes were not staged and are still in Changes.",
   });
 });

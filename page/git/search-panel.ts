@@ -96,8 +96,11 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
     const isCurrent = () => state.running === own && hooks.projectId() === projectId;
     try {
       const result = await vantor.search.run({
-        ...{ projectId, query: text },
-        ...{ regex: regex.checked, matchCase: matchCase.checked, wholeWord: wholeWord.checked },
+        projectId,
+        query: text,
+        regex: regex.checked,
+        matchCase: matchCase.checked,
+        wholeWord: wholeWord.checked,
         include: include.value.trim() || null,
         exclude: exclude.value.trim() || null,
       });

@@ -11,8 +11,14 @@ import { createSecretReviews } from "./secret-review";
 /** The changes of one project: looking at them, staging and committing. */
 export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   const state: GitPanelState = {
-    ...{ projects: [], selectedId: null, shown: undefined },
-    ...{ isRefreshing: false, isChanging: false, error: "", progress: "", notices: {} },
+    projects: [],
+    selectedId: null,
+    shown: undefined,
+    isRefreshing: false,
+    isChanging: false,
+    error: "",
+    progress: "",
+    notices: {},
   };
   /** The status that is being read. Files that change meanwhile ask for one more after it. */
   let reading: { isOutdated: boolean } | undefined;
@@ -22,7 +28,10 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   const ask: AskGitApproval = createGitApproval(parts.approval);
   const projectId = () => state.selectedId ?? hooks.projectId();
   const panel: GitPanel = {
-    ...{ state, hooks, ask, projectId },
+    state,
+    hooks,
+    ask,
+    projectId,
     update(change) {
       Object.assign(state, change);
       if ("shown" in change) view.showFiles();

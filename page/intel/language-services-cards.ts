@@ -107,8 +107,12 @@ export function mountLanguageServices(
     const { id, label, state, detail, installHint, path } = slot;
     const isBad = state === "invalid" || state === "error";
     const override = el("input", {
-      ...{ type: "text", defaultValue: slot.override, placeholder: "Override path (optional)" },
-      ...{ autocomplete: "off", spellcheck: false, ariaLabel: `${label} override path` },
+      type: "text",
+      defaultValue: slot.override,
+      placeholder: "Override path (optional)",
+      autocomplete: "off",
+      spellcheck: false,
+      ariaLabel: `${label} override path`,
       ariaInvalid: String(state === "invalid"),
       onkeydown({ key }) {
         if (key === "Enter") void save(id, override);

@@ -41,7 +41,9 @@ export function mountOutline(
     const row: HTMLElement = el(
       "button",
       {
-        ...{ type: "button", className: "outline-row", onclick: () => revealItem(row, line) },
+        type: "button",
+        className: "outline-row",
+        onclick: () => revealItem(row, line),
         title: `${kind} · line ${line}`,
         ariaLabel: `${shown}, ${kind}, line ${line}`,
       },

@@ -11,8 +11,10 @@ import {
 function row(message: string, item: Partial<ProblemRow["item"]> = {}, more = {}): ProblemRow {
   const place = { line: 0, character: 0, severity: 1, source: null, code: null };
   return {
-    ...{ projectId: "b", relativePath: "a.ts", origin: "lsp" as const },
-    ...{ item: { ...place, message, ...item } },
+    projectId: "b",
+    relativePath: "a.ts",
+    origin: "lsp" as const,
+    item: { ...place, message, ...item },
     ...more,
   };
 }
@@ -25,7 +27,8 @@ test("the worst problems come first, then those of the first project, file and l
     row("line 10, no column", { line: 9, character: null }),
     row("no line", { line: null }),
     row("of another file", {}, { relativePath: "b.ts" }),
-    ...[row("warning", { severity: 2 }), row("hint", { severity: 4 })],
+    row("warning", { severity: 2 }),
+    row("hint", { severity: 4 }),
     row("unknown", { severity: null }),
   ];
   const sorted = sortProblemRows([...expected].reverse(), (id) => (id === "a" ? "Alpha" : "Beta"));

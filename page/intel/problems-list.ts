@@ -89,7 +89,9 @@ export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
     const button = el(
       "button",
       {
-        ...{ type: "button", className: "problem", onclick: () => openProblem(row) },
+        type: "button",
+        className: "problem",
+        onclick: () => openProblem(row),
         title: `${label}: ${message}\n${project} · ${path}${at} · ${source}`,
         ariaLabel: `${label}: ${message}. ${project}, ${path}${at}, ${source}`,
       },
@@ -126,7 +128,10 @@ export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
     if (diagnostics.length === 0) fromServers.delete(file);
     else {
       const rows = diagnostics.map((item) => ({
-        ...{ projectId, relativePath, origin: "lsp" as const, item },
+        projectId,
+        relativePath,
+        origin: "lsp" as const,
+        item,
       }));
       fromServers.set(file, rows);
     }
@@ -148,7 +153,10 @@ export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
     refresh,
     setTaskDiagnostics(diagnostics: readonly TaskDiagnostic[]) {
       fromTask = diagnostics.map(({ projectId, relativePath, ...item }) => ({
-        ...{ projectId, relativePath, origin: "task", item },
+        projectId,
+        relativePath,
+        origin: "task",
+        item,
       }));
       // At once: an empty list could not take the keyboard from the panel of the tasks.
       paint();

@@ -18,7 +18,10 @@ export function taskStatusCopy(raw: string): string {
 }
 
 const OUTCOMES: Record<TaskOutcome, string> = {
-  ...{ running: "Running", finished: "Finished", failed: "Failed", cancelled: "Cancelled" },
+  running: "Running",
+  finished: "Finished",
+  failed: "Failed",
+  cancelled: "Cancelled",
 };
 
 export function taskStateCopy(outcome: TaskOutcome, isTruncated: boolean): string {

@@ -1,6 +1,6 @@
 import type { TaskDiagnostic, TaskEvent, TaskSummary } from "../../common/tasks";
 import { MESSAGE_COPY_FEEDBACK_MS } from "../markdown/corner-copy-button";
-import { askCommandPicker } from "../shell/command-palette";
+import { askCommandPicker } from "../shell/frame/command-palette";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
 import { createTaskOutput } from "./task-output";
@@ -63,7 +63,10 @@ export function mountTasks(parts: TasksParts, hooks: TasksHooks) {
   const output = createTaskOutput(parts.region, parts.output);
   const onePicker = createOneAtATime();
   let state: TasksState = {
-    ...{ tasks: [], selected: undefined, error: "", listFailure: "" },
+    tasks: [],
+    selected: undefined,
+    error: "",
+    listFailure: "",
     ...NO_RUN,
   };
   let listing = 0;
@@ -128,10 +131,13 @@ export function mountTasks(parts: TasksParts, hooks: TasksHooks) {
       if (hooks.projectId() === null) return;
       await refresh();
       await askCommandPicker({
-        ...{ title, placeholder: "Filter tasks…", empty: "No tasks found." },
+        title,
+        placeholder: "Filter tasks…",
+        empty: "No tasks found.",
         rows: (query) =>
           filterTaskSummaries(state.tasks, query, hooks.projectName).map((task) => ({
-            ...{ id: taskSelectionKey(task), title: task.display },
+            id: taskSelectionKey(task),
+            title: task.display,
             category: taskSelectionContext(task, hooks.projectName),
           })),
         execute(key) {

@@ -4,9 +4,18 @@ import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./j
 import { compactCount, jobDepth, jobMetaLine } from "./job-texts";
 
 const job = (more: Partial<Job> = {}): Job => ({
-  ...{ jobId: "j", projectId: "p", conversationId: "c", providerId: "claude", model: "" },
-  ...{ title: "Tidy up", state: "succeeded", createdAt: 1, startedAt: 1_714_555_800 },
-  ...{ completedAt: 1_714_555_875, failure: "", changedFiles: [] },
+  jobId: "j",
+  projectId: "p",
+  conversationId: "c",
+  providerId: "claude",
+  model: "",
+  title: "Tidy up",
+  state: "succeeded",
+  createdAt: 1,
+  startedAt: 1_714_555_800,
+  completedAt: 1_714_555_875,
+  failure: "",
+  changedFiles: [],
   ...more,
 });
 const item = { id: "m", title: "Door password", kind: "", sourceType: "note", stale: true };
@@ -17,7 +26,9 @@ const memoryContext = {
     tokenBudget: 2000,
     candidatesFound: 5,
   } as const),
-  ...{ items: [item, item], rejected: { too_large: 1, stale: 2, none: 0 }, failure: "" },
+  items: [item, item],
+  rejected: { too_large: 1, stale: 2, none: 0 },
+  failure: "",
 };
 const section = (inspected: Job, title: string) =>
   jobInspection(inspected, 0).sections.find((each) => each.title === title)?.lines;
@@ -29,21 +40,29 @@ test("a job of which nothing was recorded says so", () => {
     "Execution history was not recorded for this job.",
   ]);
   expect(section(job(), "Overview")).toEqual([
-    ...["Status: succeeded", "Started: 2024-05-01T09:30:00Z", "Completed: 2024-05-01T09:31:15Z"],
-    ...["Duration: 1m 15s", "Provider: Claude", "Outcome: succeeded"],
+    "Status: succeeded",
+    "Started: 2024-05-01T09:30:00Z",
+    "Completed: 2024-05-01T09:31:15Z",
+    "Duration: 1m 15s",
+    "Provider: Claude",
+    "Outcome: succeeded",
   ]);
 });
 
 test("memory objects count once and keep their warnings", () => {
   expect(section(job({ memoryContext }), "Memory")).toEqual([
-    ...["Automatic lookup  supplied", "Context injected  1 objects / 1.2k est. tokens"],
+    "Automatic lookup  supplied",
+    "Context injected  1 objects / 1.2k est. tokens",
     ...["Queries", "Objects read", "Relationships", "Objects written"].map(
       (label) => `${label}  Not recorded`,
     ),
     "Memory / note: Door password · primary agent · verify current source",
     "Memory / note: Door password · primary agent · verify current source",
-    ...["Candidates  5", "Selected  1", "Budget  2.0k estimated tokens"],
-    ...["Excluded · stale  2", "Excluded · too large  1"],
+    "Candidates  5",
+    "Selected  1",
+    "Budget  2.0k estimated tokens",
+    "Excluded · stale  2",
+    "Excluded · too large  1",
   ]);
   expect(jobMemoryReferences(job({ memoryContext }))).toEqual([
     { id: "m", label: "Memory: Door password" },

@@ -39,8 +39,11 @@ export function createDiagramCanvas(viewport: HTMLElement, hooks: DiagramCanvasH
     isFitted = !widthOnly;
     place(
       fitDiagram({
-        ...{ diagramWidth: size.width, diagramHeight: size.height, widthOnly },
-        ...{ viewWidth: viewport.clientWidth, viewHeight: viewport.clientHeight },
+        diagramWidth: size.width,
+        diagramHeight: size.height,
+        widthOnly,
+        viewWidth: viewport.clientWidth,
+        viewHeight: viewport.clientHeight,
       }),
     );
   }

@@ -33,7 +33,11 @@ export function segmentNode(segment: DiagramSegment, hooks: DiagramMarkdownHooks
   }
   const { source, title, showChromeTitle, defer } = segment;
   return createDiagramHost({
-    ...{ source, title, defer, showTitle: showChromeTitle, large: false },
+    source,
+    title,
+    defer,
+    showTitle: showChromeTitle,
+    large: false,
     onExpand: () => hooks.onExpand?.(title, source),
     onLink: hooks.onLink,
   });

@@ -1,7 +1,7 @@
 import { el } from "../shell/element";
+import { currentTheme, type ResolvedTheme } from "../shell/frame/theme";
 import { createLatestRequest } from "../shell/latest-request";
 import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
-import { currentTheme, type ResolvedTheme } from "../shell/theme";
 import { userText } from "../shell/user-text";
 import { createDiagramCanvas } from "./diagram-canvas";
 import { downloadFile, drawingFile, drawingPicture, parseDrawing } from "./diagram-drawing";
@@ -51,7 +51,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     onLink: (href) => onLink?.(href),
   });
   const sourceView = el("textarea", {
-    ...{ className: "diagram-source", readOnly: true, value: source, ariaLabel: "Mermaid source" },
+    className: "diagram-source",
+    readOnly: true,
+    value: source,
+    ariaLabel: "Mermaid source",
   });
   const errorMessage = el("p");
   const errorPanel = el(
@@ -173,7 +176,10 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     const { left, bottom } = menuButton.getBoundingClientRect();
     openPopupMenu({
       label: "Diagram actions",
-      ...{ x: left, y: bottom + 4, width: MENU_WIDTH, opener: menuButton },
+      x: left,
+      y: bottom + 4,
+      width: MENU_WIDTH,
+      opener: menuButton,
       returnFocus: () => menuButton.focus(),
       attempt: async (action) => void (await action()),
       entries: [

@@ -1,4 +1,4 @@
-import { currentTheme, type ResolvedTheme } from "../shell/theme";
+import { currentTheme, type ResolvedTheme } from "../shell/frame/theme";
 import { DIAGRAM_SOURCE_LIMIT } from "./diagram-source";
 import type { DiagramAnswer, DiagramRequest } from "./diagram-worker-messages";
 import { sanitizeSvg } from "./sanitize-svg";

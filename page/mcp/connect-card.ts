@@ -37,7 +37,10 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   const statusText = el("span");
   const statusNote = el("span", { className: "text-muted" });
   const inlineToken = el("input", {
-    ...{ type: "password", autocomplete: "off", spellcheck: false, placeholder: "Access token" },
+    type: "password",
+    autocomplete: "off",
+    spellcheck: false,
+    placeholder: "Access token",
     ariaLabel: `${service.name} access token`,
   });
   const primary = button("Connect", "primary", clickConnect);
@@ -68,7 +71,10 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   const dangerZone = el("div", { className: "mcp-danger" }, remove);
   const settings = section(
     ...(["connection", "settings-2", "Connection settings"] as const),
-    ...[...fields.rows, token.row, formActions, dangerZone],
+    ...fields.rows,
+    token.row,
+    formActions,
+    dangerZone,
   );
   for (const event of ["input", "change", "click"]) settings.addEventListener(event, paintForm);
 
@@ -86,13 +92,16 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   const diagnostics = section(
     ...(["diagnostics", "activity", "Diagnostics"] as const),
     el("div", { className: "toolbar" }, checkReadiness),
-    ...[facts.element, policyBlock.element],
+    facts.element,
+    policyBlock.element,
   );
 
   const advanced = disclosure(
     "mcp-advanced",
     [el("span", {}, "Advanced settings")],
-    ...[settings, permissions, diagnostics],
+    settings,
+    permissions,
+    diagnostics,
   );
   const element = el(
     "li",
@@ -109,7 +118,8 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
       ),
       el("div", { className: "mcp-card-action" }, inlineToken, primary),
     ),
-    ...[feedbackHost, advanced],
+    feedbackHost,
+    advanced,
   );
   const keepFocus = createFocusKeeper([element], advanced.querySelector("summary") ?? element);
 

@@ -46,7 +46,9 @@ export function createConnectionFields(service: McpCatalogService, hooks: Hooks)
     return JSON.stringify([
       ...[nickname, endpoint, alias].map(({ input }) => input.value),
       ...[enabled, allProjects, useToken].map(({ box }) => box.checked),
-      ...[project.value, scopes.isConsent(), scopes.chosen()],
+      project.value,
+      scopes.isConsent(),
+      scopes.chosen(),
     ]);
   }
 
@@ -72,9 +74,17 @@ export function createConnectionFields(service: McpCatalogService, hooks: Hooks)
 
   return {
     rows: [
-      ...[nickname.row, endpoint.row, ...options.rows, alias.row],
-      ...[enabled.row, allProjects.row, project, orphanNote, scopes.element],
-      ...[furtherScope.row, el("div", { className: "toolbar" }, addScope, loadScopes)],
+      nickname.row,
+      endpoint.row,
+      ...options.rows,
+      alias.row,
+      enabled.row,
+      allProjects.row,
+      project,
+      orphanNote,
+      scopes.element,
+      furtherScope.row,
+      el("div", { className: "toolbar" }, addScope, loadScopes),
       useToken.row,
     ],
     loadScopes,
@@ -106,12 +116,16 @@ export function createConnectionFields(service: McpCatalogService, hooks: Hooks)
       const sent = snapshot();
       const chosen = scopes.isConsent() ? [] : scopes.chosen();
       const payload: McpCatalogSavePayload = {
-        ...{ id: saved?.id ?? null, serviceId: service.id },
-        ...{ nickname: nickname.input.value.trim(), endpoint: chosenEndpoint() },
-        ...{ alias: alias.input.value, enabled: enabled.box.checked },
+        id: saved?.id ?? null,
+        serviceId: service.id,
+        nickname: nickname.input.value.trim(),
+        endpoint: chosenEndpoint(),
+        alias: alias.input.value,
+        enabled: enabled.box.checked,
         allProjects: allProjects.box.checked,
         projectId: allProjects.box.checked ? null : project.value || null,
-        ...{ scopes: chosen, scopesSelected: scopes.isConsent() || chosen.length > 0 },
+        scopes: chosen,
+        scopesSelected: scopes.isConsent() || chosen.length > 0,
       };
       return {
         payload,

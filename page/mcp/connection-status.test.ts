@@ -4,8 +4,11 @@ import { mcpConnectionStatus } from "./connection-status";
 import { groupMcpServices } from "./service-groups";
 
 const signedIn = {
-  ...{ enabled: true, authState: "healthy", credentialReady: true },
-  ...{ readinessState: "ready", readinessMessage: "Ready" },
+  enabled: true,
+  authState: "healthy",
+  credentialReady: true,
+  readinessState: "ready",
+  readinessMessage: "Ready",
 };
 const summary = (part: Partial<McpConnectionSummary>) =>
   ({ ...signedIn, ...part }) as McpConnectionSummary;
@@ -15,7 +18,8 @@ test.each<[Partial<McpConnectionSummary>, string, string | null]>([
   [{ enabled: false, authState: "expired" }, "Turned off", null],
   [
     {
-      ...{ credentialReady: false, readinessState: "connection_error" },
+      credentialReady: false,
+      readinessState: "connection_error",
       readinessMessage: "Security vault is locked",
     },
     ...(["Unlock your Keyring to use", null] as const),

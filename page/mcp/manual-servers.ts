@@ -60,7 +60,10 @@ function mcpMetadataLine(
 ): string {
   const project = projects.find(({ id }) => id === projectId)?.name ?? "project unavailable";
   return [
-    ...[name, transport, project, enabled ? "saved enabled" : "saved disabled"],
+    name,
+    transport,
+    project,
+    enabled ? "saved enabled" : "saved disabled",
     tokenName ? `token name ${tokenName}` : "no token",
   ].join(" · ");
 }

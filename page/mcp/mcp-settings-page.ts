@@ -18,13 +18,22 @@ const REJECTED = "Rejected MCP record";
 export function mountMcp(focusedProjectId: () => string | null) {
   const { mcp, projects, security } = vantor;
   const parts = elements({
-    ...{ search: "input#mcp-catalog-search", catalog: "#mcp-catalog" },
-    ...{ name: "input#mcp-name", transport: "select#mcp-transport", url: "input#mcp-url" },
-    ...{ command: "textarea#mcp-command", args: "textarea#mcp-arguments" },
-    ...{ project: "select#mcp-project", allProjects: "input#mcp-all-projects" },
-    ...{ enabled: "input#mcp-enabled", token: "input#mcp-token" },
-    ...{ save: "button#mcp-save", probe: "button#mcp-probe" },
-    ...{ custom: "details#mcp-custom", list: "ul#mcp-list", feedback: "#mcp-error" },
+    search: "input#mcp-catalog-search",
+    catalog: "#mcp-catalog",
+    name: "input#mcp-name",
+    transport: "select#mcp-transport",
+    url: "input#mcp-url",
+    command: "textarea#mcp-command",
+    args: "textarea#mcp-arguments",
+    project: "select#mcp-project",
+    allProjects: "input#mcp-all-projects",
+    enabled: "input#mcp-enabled",
+    token: "input#mcp-token",
+    save: "button#mcp-save",
+    probe: "button#mcp-probe",
+    custom: "details#mcp-custom",
+    list: "ul#mcp-list",
+    feedback: "#mcp-error",
   });
   const state = {
     projects: [] as readonly ProjectSummary[],
@@ -39,12 +48,15 @@ export function mountMcp(focusedProjectId: () => string | null) {
     parts.feedback.classList.toggle("settings-error", spec?.variant === "error");
   });
   const catalog = mountMcpCatalog({
-    ...{ search: parts.search, host: parts.catalog, focusedProjectId },
+    search: parts.search,
+    host: parts.catalog,
+    focusedProjectId,
     projects: () => state.projects,
     reload: () => refresh(true),
   });
   const manualServers = createManualServers(parts.list, {
-    ...{ act, onDelete: removeServer },
+    act,
+    onDelete: removeServer,
     reload: () => refresh(true),
   });
 

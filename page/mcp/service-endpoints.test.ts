@@ -25,7 +25,9 @@ test("Supabase's options are read from its address and written back", () => {
   expect(options).toMatchObject({ projectRef: "", readOnly: false });
   expect(options.groups).not.toContain("storage");
   const written = writeSupabaseOptions(`${plain}?x=1`, {
-    ...{ projectRef: " abc ", readOnly: true, groups: ["docs", "none such", "storage"] },
+    projectRef: " abc ",
+    readOnly: true,
+    groups: ["docs", "none such", "storage"],
   });
   expect(written).toBe(`${plain}?x=1&project_ref=abc&features=docs%2Cstorage&read_only=true`);
   expect(readSupabaseOptions(written).groups).toEqual(["docs", "storage"]);

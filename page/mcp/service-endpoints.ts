@@ -11,8 +11,14 @@ export interface SupabaseEndpointOptions {
 }
 
 export const SUPABASE_TOOL_GROUPS = [
-  ...["docs", "account", "database", "debugging"],
-  ...["development", "functions", "branching", "storage"],
+  "docs",
+  "account",
+  "database",
+  "debugging",
+  "development",
+  "functions",
+  "branching",
+  "storage",
 ];
 const DEFAULT_GROUPS = SUPABASE_TOOL_GROUPS.filter((group) => group !== "storage");
 

@@ -10,6 +10,7 @@ export function serviceLogo(serviceId: string): SVGSVGElement {
   return brand
     ? drawing("mcp-logo mcp-brand", 24, [brand.path], { fill: `#${brand.colour}` })
     : drawing("mcp-logo", 24, [MCP_NEUTRAL_ICON_PATH], {
-        ...{ fill: "currentColor", "fill-rule": "evenodd" },
+        fill: "currentColor",
+        "fill-rule": "evenodd",
       });
 }

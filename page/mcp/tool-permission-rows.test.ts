@@ -13,17 +13,26 @@ import {
 } from "./tool-permission-rows";
 
 const rule = (actionId: string, effective: PolicyDecision, defaultDecision = effective) => ({
-  ...{ actionId, effective, defaultDecision, domain: "mcp", label: actionId },
+  actionId,
+  effective,
+  defaultDecision,
+  domain: "mcp",
+  label: actionId,
   choices: ["allow", "ask", "block"],
 });
 const policyWith = (external: PolicyDecision) =>
   ({
     domains: [
       {
-        ...{ id: "mcp", name: "MCP", mode: "Controlled" },
+        id: "mcp",
+        name: "MCP",
+        mode: "Controlled",
         rules: [
-          ...[rule("mcp.read", "allow"), rule("mcp.write", "ask"), rule("mcp.delete", "block")],
-          ...[rule("mcp.unknown", "block", "ask"), rule("mcp.external", external, "ask")],
+          rule("mcp.read", "allow"),
+          rule("mcp.write", "ask"),
+          rule("mcp.delete", "block"),
+          rule("mcp.unknown", "block", "ask"),
+          rule("mcp.external", external, "ask"),
         ],
       },
     ],
@@ -31,10 +40,17 @@ const policyWith = (external: PolicyDecision) =>
 const policy = policyWith("allow");
 
 const inherit: McpConnectionPolicy = {
-  ...{ read: "inherit", write: "inherit", delete: "inherit", unknown: "inherit" },
+  read: "inherit",
+  write: "inherit",
+  delete: "inherit",
+  unknown: "inherit",
 };
 const tool = (part: Partial<McpToolSummary>): McpToolSummary => ({
-  ...{ name: "tool", action: "mcp.read", enabled: true, classifiedByUser: false, ...part },
+  name: "tool",
+  action: "mcp.read",
+  enabled: true,
+  classifiedByUser: false,
+  ...part,
 });
 
 test.each<[Partial<McpToolSummary>, Partial<McpConnectionPolicy>, string]>([
@@ -78,7 +94,12 @@ test("counts and filters tools by what holds for them", () => {
     policy,
   );
   expect(mcpToolCountChips(rows)).toEqual([
-    ...["1 Read", "0 Write", "1 Delete", "0 Unknown", "1 Disabled", "1 blocked by policy"],
+    "1 Read",
+    "0 Write",
+    "1 Delete",
+    "0 Unknown",
+    "1 Disabled",
+    "1 blocked by policy",
   ]);
   const names = (query: string, filter: string) =>
     filterMcpToolRows(rows, query, filter).map(({ name }) => name);

@@ -53,8 +53,12 @@ export function createToolPermissions(
   const total = el("span", { className: "text-muted", hidden: !isEmbedded });
   const chips = el("span", { className: "mcp-chips" });
   const search = el("input", {
-    ...{ type: "search", placeholder: "Search tools", ariaLabel: "Search tools" },
-    ...{ autocomplete: "off", spellcheck: false, oninput: drawList },
+    type: "search",
+    placeholder: "Search tools",
+    ariaLabel: "Search tools",
+    autocomplete: "off",
+    spellcheck: false,
+    oninput: drawList,
   });
   const filter = el(
     "select",
@@ -74,7 +78,9 @@ export function createToolPermissions(
   const body = [
     el("p", { className: "text-muted" }, MCP_TOOLS_NOTE),
     el("div", { className: "toolbar mcp-tool-search" }, search, filter, resetButton),
-    ...[noticeHost, list, nothing],
+    noticeHost,
+    list,
+    nothing,
   ];
   const element = isEmbedded
     ? el("div", { className: "mcp-block" }, header)
@@ -174,7 +180,8 @@ interface ToolChanges {
 
 function createToolItem(name: string, { setEnabled, classify }: ToolChanges) {
   const enabled = el("input", {
-    ...{ type: "checkbox", ariaLabel: `Enable ${name}` },
+    type: "checkbox",
+    ariaLabel: `Enable ${name}`,
     onchange: () => setEnabled(name, enabled.checked),
   });
   const select = el(
@@ -191,7 +198,8 @@ function createToolItem(name: string, { setEnabled, classify }: ToolChanges) {
     "div",
     { className: "mcp-tool-text" },
     el("div", { className: "truncate", title: name }, name),
-    ...[caption, effective],
+    caption,
+    effective,
   );
   const element = el("li", {}, enabled, text, select);
 

@@ -40,5 +40,7 @@ export function mountCodexPath() {
 }
 
 const PLACES: Record<CodexMode, string> = {
-  ...{ default: "(default)", override: "(default)", missing: "(not found)" },
+  default: "(default)",
+  override: "(default)",
+  missing: "(not found)",
 };

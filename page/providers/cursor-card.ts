@@ -30,7 +30,9 @@ export function mountCursorCard(hooks: CardHooks) {
     card.part("models-block").hidden = !connected;
     showFamilies(
       families.map(({ id, label, modelCount, enabled }) => ({
-        ...{ id, label: `${label} (${modelCount})`, enabled },
+        id,
+        label: `${label} (${modelCount})`,
+        enabled,
       })),
     );
     showModels(models, "Loading models from your Cursor account…");

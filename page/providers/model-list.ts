@@ -42,7 +42,8 @@ export function modelPatch(
   const modelEnabled = { [provider]: { [id]: isEnabled } };
   if (isEnabled || id !== selectedModel) return { modelEnabled };
   return {
-    ...{ modelEnabled, providerModel: { [provider]: null } },
+    modelEnabled,
+    providerModel: { [provider]: null },
     ...(provider === "openai-chatgpt" && { providerEffort: { [provider]: null } }),
   };
 }

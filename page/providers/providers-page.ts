@@ -64,7 +64,8 @@ export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
   }
 
   const hooks: CardHooks = {
-    ...{ onProviderReady, act },
+    onProviderReady,
+    act,
     onPainted(view) {
       snapshots = { ...snapshots, [view.id]: view };
       showDefault(snapshots, claudeModel);
@@ -76,23 +77,30 @@ export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
   const cards = [
     {
       card: mountChatGptCard(hooks),
-      ...{ read: agent.chatGptStatus, follow: agent.onChatGptStatus },
+      read: agent.chatGptStatus,
+      follow: agent.onChatGptStatus,
     },
     {
       card: mountOpenAiApiCard(hooks, openKeyDialog),
-      ...{ read: agent.openAiApiStatus, follow: agent.onOpenAiApiStatus, hasKey: true },
+      read: agent.openAiApiStatus,
+      follow: agent.onOpenAiApiStatus,
+      hasKey: true,
     },
     {
       card: claudeAccount,
-      ...{ read: agent.claudeAccountStatus, follow: agent.onClaudeAccountStatus },
+      read: agent.claudeAccountStatus,
+      follow: agent.onClaudeAccountStatus,
     },
     {
       card: mountClaudeApiCard(hooks, openKeyDialog),
-      ...{ read: agent.claudeApiStatus, follow: agent.onClaudeApiStatus, hasKey: true },
+      read: agent.claudeApiStatus,
+      follow: agent.onClaudeApiStatus,
+      hasKey: true,
     },
     {
       card: mountCursorCard(hooks),
-      ...{ read: agent.cursorAccountStatus, follow: agent.onCursorAccountStatus },
+      read: agent.cursorAccountStatus,
+      follow: agent.onCursorAccountStatus,
     },
   ];
   for (const { card, follow } of cards) {

@@ -96,8 +96,15 @@ export function databaseSection(
       ),
     ),
     fields: {
-      ...{ host, port, database, sshConnectionId: route, username, password },
-      ...{ maxRows, maxBytes, timeoutSeconds },
+      host,
+      port,
+      database,
+      sshConnectionId: route,
+      username,
+      password,
+      maxRows,
+      maxBytes,
+      timeoutSeconds,
     },
     showProject(projectId, keepsSaved) {
       const routes = summary.connections.filter(
@@ -132,17 +139,22 @@ export function databaseSection(
       const login = { username: username.value.trim(), password: password.value };
       const isTyped = login.username !== "" || login.password !== "";
       return {
-        ...{ kind: "database", engine: "mysql", host: host.value.trim(), port: Number(port.value) },
-        ...{ database: database.value.trim(), sshConnectionId: route.value },
+        kind: "database",
+        engine: "mysql",
+        host: host.value.trim(),
+        port: Number(port.value),
+        database: database.value.trim(),
+        sshConnectionId: route.value,
         usernameRef: references.usernameRef.value,
         passwordRef: references.passwordRef.value,
         ...(isTyped && { credentialInput: login }),
         queryPolicy: {
-          ...{ read: authorityOf(authorities.read) },
+          read: authorityOf(authorities.read),
           dataModification: authorityOf(authorities.dataModification),
           schemaModification: authorityOf(authorities.schemaModification),
           administrative: authorityOf(authorities.administrative),
-          ...{ unrestricted: false, allowMultipleStatements: false },
+          unrestricted: false,
+          allowMultipleStatements: false,
         },
         resultPolicy: {
           maxRows: Number(maxRows.value),

@@ -87,7 +87,9 @@ export function openConnectionEditor(input: ConnectionEditorInput): void {
     async submit() {
       const request = {
         ...(record && { id: record.id }),
-        ...{ alias: alias.value.trim(), projectId: project.value, enabled: enabled.checked },
+        alias: alias.value.trim(),
+        projectId: project.value,
+        enabled: enabled.checked,
         ...section().read(),
       } as ConnectionSaveRequest;
       const problem = connectionProblem(request) ?? loginProblem(request);

@@ -146,7 +146,11 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
       const { summary, projects } = state;
       if (!summary) return;
       openConnectionEditor({
-        ...{ host: section, summary, projects, terminal, record },
+        host: section,
+        summary,
+        projects,
+        terminal,
+        record,
         kind: record?.kind ?? state.kind,
         async save(request) {
           const problem = await save(request);

@@ -71,7 +71,11 @@ export function sshSection(
       help,
     ),
     fields: {
-      ...{ host, port, user, terminalProfileId: profile, privateKeyName: privateKey },
+      host,
+      port,
+      user,
+      terminalProfileId: profile,
+      privateKeyName: privateKey,
       pinnedHostKey: hostKey,
     },
     showProject(projectId, keepsSaved) {
@@ -85,9 +89,13 @@ export function sshSection(
     },
     read: () => ({
       kind: "ssh",
-      ...{ host: host.value.trim(), port: Number(port.value), user: user.value.trim() },
-      ...{ privateKeyName: privateKey.value, pinnedHostKey: hostKey.value.trim() },
-      ...{ permission: permission.value, terminalProfileId: profile.value },
+      host: host.value.trim(),
+      port: Number(port.value),
+      user: user.value.trim(),
+      privateKeyName: privateKey.value,
+      pinnedHostKey: hostKey.value.trim(),
+      permission: permission.value,
+      terminalProfileId: profile.value,
     }),
   };
 }

@@ -227,7 +227,9 @@ export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
   // These ask the keyring first: a second click meanwhile would open a second dialog.
   const oneAtATime = createOneAtATime();
   return {
-    ...{ openAdd, openReplace, openEdit },
+    openAdd,
+    openReplace,
+    openEdit,
     openTransfer: (...transfer: Parameters<typeof openTransfer>) =>
       oneAtATime(() => openTransfer(...transfer)),
     openDelete: (entry: KeyringEntry) => oneAtATime(() => openDelete(entry)),

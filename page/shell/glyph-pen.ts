@@ -18,9 +18,32 @@ export function line(points: readonly number[], thickness = THICKNESS): string {
   const length = Math.hypot(toX - fromX, toY - fromY);
   const [dx, dy] = [((toY - fromY) * r) / length, ((fromX - toX) * r) / length];
   const stroke = path(
-    ...["M", fromX + dx, fromY + dy, "L", toX + dx, toY + dy],
-    ...["A", r, r, 0, 0, 1, toX - dx, toY - dy, "L", fromX - dx, fromY - dy],
-    ...["A", r, r, 0, 0, 1, fromX + dx, fromY + dy, "Z"],
+    "M",
+    fromX + dx,
+    fromY + dy,
+    "L",
+    toX + dx,
+    toY + dy,
+    "A",
+    r,
+    r,
+    0,
+    0,
+    1,
+    toX - dx,
+    toY - dy,
+    "L",
+    fromX - dx,
+    fromY - dy,
+    "A",
+    r,
+    r,
+    0,
+    0,
+    1,
+    fromX + dx,
+    fromY + dy,
+    "Z",
   );
   return stroke + line(points.slice(2), thickness);
 }
@@ -39,10 +62,37 @@ export function arc(x: number, y: number, r: number, from: number, to: number): 
   const half = THICKNESS / 2;
   const [outer, inner, isLong] = [r + half, r - half, to - from > 180 ? 1 : 0];
   return path(
-    ...["M", ...at(outer, from), "A", outer, outer, 0, isLong, 1, ...at(outer, to)],
-    ...["A", half, half, 0, 0, 1, ...at(inner, to)],
-    ...["A", inner, inner, 0, isLong, 0, ...at(inner, from)],
-    ...["A", half, half, 0, 0, 1, ...at(outer, from), "Z"],
+    "M",
+    ...at(outer, from),
+    "A",
+    outer,
+    outer,
+    0,
+    isLong,
+    1,
+    ...at(outer, to),
+    "A",
+    half,
+    half,
+    0,
+    0,
+    1,
+    ...at(inner, to),
+    "A",
+    inner,
+    inner,
+    0,
+    isLong,
+    0,
+    ...at(inner, from),
+    "A",
+    half,
+    half,
+    0,
+    0,
+    1,
+    ...at(outer, from),
+    "Z",
   );
 }
 
@@ -66,8 +116,22 @@ function circle(x: number, y: number, r: number, clockwise: 0 | 1) {
 export function block(x: number, y: number, width: number, height: number, r: number): string {
   const corner = (toX: number, toY: number) => ["a", r, r, 0, 0, 1, toX, toY];
   return path(
-    ...["M", x + r, y, "h", width - 2 * r, ...corner(r, r), "v", height - 2 * r, ...corner(-r, r)],
-    ...["h", 2 * r - width, ...corner(-r, -r), "v", 2 * r - height, ...corner(r, -r), "Z"],
+    "M",
+    x + r,
+    y,
+    "h",
+    width - 2 * r,
+    ...corner(r, r),
+    "v",
+    height - 2 * r,
+    ...corner(-r, r),
+    "h",
+    2 * r - width,
+    ...corner(-r, -r),
+    "v",
+    2 * r - height,
+    ...corner(r, -r),
+    "Z",
   );
 }
 

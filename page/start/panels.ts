@@ -7,7 +7,7 @@ import type { mountSafeguardPanel } from "../safeguard/safeguard-panel";
 import type { mountManageScope } from "../scope/manage-scope";
 import type { mountSecurityPanels } from "../security/security-panels";
 import type { mountStatusStrip } from "../security/status-strip";
-import type { Shell } from "../shell/shell";
+import type { Shell } from "../shell/frame/shell";
 import type { PageEditor } from "./wire-editor";
 
 interface Refreshing {

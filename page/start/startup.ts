@@ -1,5 +1,7 @@
 import { installProjectAccess } from "../files/access-prompts";
-import { mountAppearance } from "../shell/appearance-page";
+import { mountAppearance } from "../shell/frame/appearance-page";
+import { createThemeShow } from "../shell/frame/theme";
+import { showTruncatedText } from "../shell/frame/truncated-text";
 import { paintIcons } from "../shell/icons";
 import {
   PANEL_REGIONS,
@@ -7,8 +9,6 @@ import {
   requireRegion,
   WINDOW_REGIONS,
 } from "../shell/page-regions";
-import { createThemeShow } from "../shell/theme";
-import { showTruncatedText } from "../shell/truncated-text";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
 import { createSubagentPolicy } from "./subagent-policy";

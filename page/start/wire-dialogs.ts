@@ -1,8 +1,8 @@
 import { installFileNamePrompt } from "../editor/file-name-prompt";
 import { installGoToFilePicker } from "../editor/go-to-file";
 import { installGoToLineDialog } from "../editor/go-to-line";
-import { installCommandPalette } from "../shell/command-palette";
 import { installChoice, installConfirm } from "../shell/dialogs";
+import { installCommandPalette } from "../shell/frame/command-palette";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 
 /** Every panel asks the user through these. */

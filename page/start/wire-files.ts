@@ -7,8 +7,8 @@ import { mountFiles } from "../files/files-panel";
 import { mountKnowledge } from "../knowledge/knowledge-pane";
 import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
+import { openSidebarSection } from "../shell/frame/sidebar-sections";
 import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
-import { openSidebarSection } from "../shell/sidebar-sections";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 

@@ -6,9 +6,13 @@ import { findElement, requireElement, requireRegion, SINGLE_REGIONS } from "../s
 import type { Panels } from "./panels";
 
 const SAFEGUARD_PARTS = [
-  ...["#safeguard-notice", "#safeguard-notice-message", "button#safeguard-notice-view"],
-  ...["button#safeguard-notice-dismiss", "dialog#safeguard-report-dialog"],
-  ...["#safeguard-report-body", "#safeguard-report-problem"],
+  "#safeguard-notice",
+  "#safeguard-notice-message",
+  "button#safeguard-notice-view",
+  "button#safeguard-notice-dismiss",
+  "dialog#safeguard-report-dialog",
+  "#safeguard-report-body",
+  "#safeguard-report-problem",
 ];
 
 /** The notice of credentials in granted folders. A page without its elements has none. */

@@ -1,6 +1,6 @@
-import { askCommandPalette } from "../shell/command-palette";
-import type { SettingsSection } from "../shell/settings-sections";
-import { mountShell, type ShellHooks } from "../shell/shell";
+import { askCommandPalette } from "../shell/frame/command-palette";
+import type { SettingsSection } from "../shell/frame/settings-sections";
+import { mountShell, type ShellHooks } from "../shell/frame/shell";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 

@@ -118,8 +118,12 @@ export function emulatorTheme(theme: string): ITheme {
   const palette = terminalPalette(theme);
   const { background, foreground, cursor, selection, selectionForeground } = palette;
   return {
-    ...{ background, foreground, cursor, cursorAccent: background },
-    ...{ selectionBackground: selection, selectionInactiveBackground: selection },
+    background,
+    foreground,
+    cursor,
+    cursorAccent: background,
+    selectionBackground: selection,
+    selectionInactiveBackground: selection,
     selectionForeground,
     ...ansiColours(palette),
     ...byName(palette.bright, (name) => `bright${name.charAt(0).toUpperCase()}${name.slice(1)}`),

@@ -95,7 +95,9 @@ export function createEmulatorView(
 function optionsFor(preferences: TerminalPreferences) {
   const { cursor, cursorBlink, font, fontSize, lineHeight, theme } = preferences;
   return {
-    ...{ cursorBlink, cursorStyle: cursor, fontSize },
+    cursorBlink,
+    cursorStyle: cursor,
+    fontSize,
     fontFamily: font === DEFAULT_FONTS ? font : `'${font}', ${DEFAULT_FONTS}`,
     lineHeight: lineHeight / 100,
     theme: emulatorTheme(theme),

@@ -31,7 +31,9 @@ export interface PanelState {
 
 export function emptyState(): PanelState {
   return {
-    ...{ shown: new Map(), selectedId: null, opening: 0 },
+    shown: new Map(),
+    selectedId: null,
+    opening: 0,
     catalog: { defaultAgentPolicy: "ask", defaultProfileId: null, profiles: [] },
     catalogState: "loading",
     preferences: defaultTerminalPreferences(),

@@ -45,7 +45,9 @@ function showTerminalDialog(options: TerminalDialogOptions): void {
   const form = el(
     "form",
     { className: "terminal-dialog-form" },
-    ...[el("h2", {}, title), content, error],
+    el("h2", {}, title),
+    content,
+    error,
     el("footer", {}, dismiss, ...(accept ? [accept] : [])),
   );
   const dialog = el("dialog", { className: "terminal-dialog", ariaLabel: title }, form);
@@ -78,7 +80,10 @@ export function renameSession(
 ): void {
   const field = el("input", { ariaLabel: "Terminal name", maxLength: 80, value: name });
   showTerminalDialog({
-    ...{ title: "Rename Terminal", content: field, initialFocus: field, restoreFocus },
+    title: "Rename Terminal",
+    content: field,
+    initialFocus: field,
+    restoreFocus,
     primary: {
       label: "Rename",
       async run() {
@@ -186,9 +191,12 @@ interface Confirmation {
 function showConfirmation({ setStatus, focusActive }: DialogHooks, confirmation: Confirmation) {
   const { title, message, label, run, done } = confirmation;
   showTerminalDialog({
-    ...{ title, content: el("p", {}, message), restoreFocus: focusActive },
+    title,
+    content: el("p", {}, message),
+    restoreFocus: focusActive,
     primary: {
-      ...{ label, isDanger: true },
+      label,
+      isDanger: true,
       async run() {
         await run();
         setStatus(done);

@@ -21,12 +21,20 @@ interface TerminalPanelHooks {
 /** The terminals of the bottom panel, and their settings, which share what is known of them. */
 export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   const parts = elements({
-    ...{ note: "#terminal-note", status: "#terminal-status", dimensions: "#terminal-dimensions" },
-    ...{ panel: "#bottom-panel", workspace: "#terminal-workspace", host: "#terminal-host" },
-    ...{ empty: "#terminal-empty", emptyNew: "button#terminal-empty-new" },
-    ...{ open: "button#terminal-open", closePane: "button#terminal-close-pane" },
-    ...{ profileMenu: "details#terminal-profile-menu", profile: "select#terminal-profile" },
-    ...{ profileOptions: "#terminal-profile-options", sessions: "select#terminal-sessions" },
+    note: "#terminal-note",
+    status: "#terminal-status",
+    dimensions: "#terminal-dimensions",
+    panel: "#bottom-panel",
+    workspace: "#terminal-workspace",
+    host: "#terminal-host",
+    empty: "#terminal-empty",
+    emptyNew: "button#terminal-empty-new",
+    open: "button#terminal-open",
+    closePane: "button#terminal-close-pane",
+    profileMenu: "details#terminal-profile-menu",
+    profile: "select#terminal-profile",
+    profileOptions: "#terminal-profile-options",
+    sessions: "select#terminal-sessions",
     actionsMenu: "details#terminal-actions-menu",
     list: "#terminal-session-list",
     resizer: "#terminal-session-resizer",
@@ -39,7 +47,9 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     "Runs as you. A new terminal starts in the focused project, or in your home folder when none is focused.";
 
   const commands = createSessionCommands(parts, state, {
-    ...{ paint, ready, reviewDraft },
+    paint,
+    ready,
+    reviewDraft,
     focusedRootId: () => focusedRootId,
     focusNew: () => parts.open.focus(),
   });

@@ -17,7 +17,9 @@ export function offeredTools({
   query,
 }: ToolEnvironment): ToolDescriptor[] {
   return [
-    ...[...workspaceToolDescriptors, ...gitToolDescriptors, ...memoryToolDescriptors],
+    ...workspaceToolDescriptors,
+    ...gitToolDescriptors,
+    ...memoryToolDescriptors,
     ...(move ? [moveToolDescriptor] : []),
     ...(externalWrite ? [externalWriteToolDescriptor] : []),
     ...(browser ? [BROWSER_TOOL] : []),

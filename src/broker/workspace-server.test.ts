@@ -16,7 +16,10 @@ type Reply = string | undefined;
 async function openHost(answer: (request: Record<string, unknown>) => Reply | Promise<Reply>) {
   const path = join(temporaryFolder(), "host", "host.sock");
   const socket = createToolSocket({
-    ...{ name: "Test", path, pipeName: "vantor-test", maxLineBytes: 1e6 },
+    name: "Test",
+    path,
+    pipeName: "vantor-test",
+    maxLineBytes: 1e6,
     answer: async (line) => answer(JSON.parse(line)),
   });
   onTestFinished(() => socket.stop());
@@ -80,9 +83,17 @@ test.each<[string, WorkspaceServerEnvironment, string[]]>([
 ])("offers %s", async (_case, environment, further) => {
   const names = await open(environment).names();
   expect(names.slice(0, 11)).toEqual([
-    ...["workspace_search", "workspace_find_files", "workspace_read_file"],
-    ...["git_status", "git_log", "git_show", "git_diff"],
-    ...["memory_search", "memory_recent", "memory_get", "memory_relationships"],
+    "workspace_search",
+    "workspace_find_files",
+    "workspace_read_file",
+    "git_status",
+    "git_log",
+    "git_show",
+    "git_diff",
+    "memory_search",
+    "memory_recent",
+    "memory_get",
+    "memory_relationships",
   ]);
   expect(names.slice(11)).toEqual(further);
 });
@@ -92,10 +103,13 @@ test("speaks the protocol with whoever comes", async () => {
   const serverInfo = { name: "vantor-workspace", version: "1" };
   const params = { protocolVersion: "2030-01-01" };
   expect(await ask({ id: "a", method: "initialize", params })).toMatchObject({
-    ...{ jsonrpc: "2.0", id: "a", result: { protocolVersion: "2024-11-05", serverInfo } },
+    jsonrpc: "2.0",
+    id: "a",
+    result: { protocolVersion: "2024-11-05", serverInfo },
   });
   expect(await ask({ id: 0, method: "server/discover" })).toMatchObject({
-    ...{ id: 0, error: { code: -32601, message: "method not found" } },
+    id: 0,
+    error: { code: -32601, message: "method not found" },
   });
   for (const broken of ["[]", "7", "{"]) {
     expect(await ask(broken)).toMatchObject({ id: null, error: { code: -32700 } });
@@ -133,7 +147,9 @@ test.each<[string, Reply, object, object]>([
     return reply;
   });
   const { call } = open({
-    ...{ VANTOR_MEMORY_SOCKET: path, VANTOR_MEMORY_TOKEN: "t", VANTOR_WORKSPACE_MOVE: context },
+    VANTOR_MEMORY_SOCKET: path,
+    VANTOR_MEMORY_TOKEN: "t",
+    VANTOR_WORKSPACE_MOVE: context,
     VANTOR_WORKSPACE_ROOTS: '["/app", 1]',
   });
   expect(await call("memory_get", { path: "a" })).toMatchObject(memory);
@@ -142,7 +158,9 @@ test.each<[string, Reply, object, object]>([
   expect(requests).toEqual([
     { ...shared, tool: "memory_get", arguments: { path: "a" } },
     {
-      ...{ ...shared, tool: "workspace_move_file", arguments: { from: "a" } },
+      ...shared,
+      tool: "workspace_move_file",
+      arguments: { from: "a" },
       context: { jobId: "j", conversationId: "c" },
     },
   ]);
@@ -185,14 +203,12 @@ test("waits for a remote command, and never calls one undone that may have run",
     '{"outcome":"completed","exitCode":2,"detail":"D.","message":"M.","stdout":"up"}',
   );
   expect(await call("vantor_ssh", run)).toEqual({
-    ...{
-      ok: false,
-      outcome: "completed",
-      message: "D. M.",
-      exit_code: 2,
-      stdout: "up",
-      stderr: "",
-    },
+    ok: false,
+    outcome: "completed",
+    message: "D. M.",
+    exit_code: 2,
+    stdout: "up",
+    stderr: "",
   });
   expect(requests).toEqual([
     { v: 1, op: "ssh", token: "t", ...run },
@@ -247,7 +263,9 @@ test("runs from anywhere as agents start it, and ends with its input", async () 
   await withTools(server, async ({ names, call }) => {
     expect(await names()).toHaveLength(11);
     expect(await call("workspace_read_file", { path: "a.txt" })).toMatchObject({
-      ...{ ok: true, text: "one\u2028two\nthree", lineEnd: 2 },
+      ok: true,
+      text: "one\u2028two\nthree",
+      lineEnd: 2,
     });
     const many = Array.from({ length: 20 }, () => call("workspace_search", { query: "three" }));
     for (const answer of await Promise.all(many)) expect(answer).toMatchObject({ count: 1 });

@@ -2,9 +2,9 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { deniedClaudePermission } from "../../main/agent/provider-permissions";
-import { createClaudeAccountSession } from "../../main/providers/claude-account";
-import type { ClaudeChoice } from "../../main/providers/claude-account-turns";
+import { deniedClaudePermission } from "../../main/agent/turns/provider-permissions";
+import { createClaudeAccountSession } from "../../main/providers/acp/claude-account";
+import type { ClaudeChoice } from "../../main/providers/acp/claude-account-turns";
 import { openAgentHost } from "../agent-host-stage";
 import { temporaryFolder } from "../temporary-folder";
 import { type ModelReply, type ModelRequest, startClaudeModel } from "./claude-model";
@@ -52,12 +52,14 @@ export async function openClaudeStage(
     inputs: {
       providers: { claude: session.adapter },
       claudePermission: async (projectPath) => ({
-        ...{ ...deniedClaudePermission(), ...policy },
-        ...{ readAllowed: true, editAllowed: true },
+        ...deniedClaudePermission(),
+        ...policy,
+        readAllowed: true,
+        editAllowed: true,
         readableRoots: projectPath ? [projectPath] : [],
         writableRoots: projectPath ? [projectPath] : [],
       }),
     },
   });
-  return { ...stage, ...{ model, session, project, home, git, choice, policy } };
+  return { ...stage, model, session, project, home, git, choice, policy };
 }

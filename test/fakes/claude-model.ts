@@ -104,7 +104,10 @@ function blocks({ text, tools = [] }: ModelReply) {
   return [
     ...(text === undefined ? [] : [{ type: "text", text }]),
     ...tools.map(({ name, input }, index) => ({
-      ...{ type: "tool_use", id: `toolu_${Date.now()}_${index}`, name, input },
+      type: "tool_use",
+      id: `toolu_${Date.now()}_${index}`,
+      name,
+      input,
     })),
   ];
 }
@@ -113,8 +116,13 @@ const stopReason = ({ tools = [] }: ModelReply) => (tools.length > 0 ? "tool_use
 
 function whole(reply: ModelReply) {
   return {
-    ...{ id: `msg_${Date.now()}`, type: "message", role: "assistant", model: "made-up" },
-    ...{ content: blocks(reply), stop_reason: stopReason(reply), stop_sequence: null },
+    id: `msg_${Date.now()}`,
+    type: "message",
+    role: "assistant",
+    model: "made-up",
+    content: blocks(reply),
+    stop_reason: stopReason(reply),
+    stop_sequence: null,
     usage: { input_tokens: 10, output_tokens: 5 },
   };
 }

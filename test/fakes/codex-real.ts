@@ -2,9 +2,9 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, test, vi } from "vitest";
-import type { AgentHostInputs } from "../../main/agent/agent-host-inputs";
-import { createChatGptSession } from "../../main/providers/chatgpt-session";
-import { createOpenAiApiSession } from "../../main/providers/openai-api";
+import type { AgentHostInputs } from "../../main/agent/turns/agent-host-inputs";
+import { createChatGptSession } from "../../main/providers/codex/chatgpt-session";
+import { createOpenAiApiSession } from "../../main/providers/codex/openai-api";
 import { adapterOf } from "../../main/providers/provider-adapters";
 import { createKeyring } from "../../main/security/keyring";
 import { openAgentHost } from "../agent-host-stage";
@@ -56,7 +56,8 @@ export async function openRealCodex(
   const mayAll = async () => ({ readAllowed: true, writeAllowed: true });
   const stage = await openAgentHost({
     inputs: {
-      ...{ openaiApiPermission: mayAll, chatgptPermission: mayAll },
+      openaiApiPermission: mayAll,
+      chatgptPermission: mayAll,
       authorizeProjectAccess: async () => true,
       ...inputs,
     },
@@ -68,7 +69,9 @@ export async function openRealCodex(
 
   const program = realCodexProgram(folder, api.address);
   const common = {
-    ...{ userDataRoot, codexPath: () => program, onStatus: () => undefined },
+    userDataRoot,
+    codexPath: () => program,
+    onStatus: () => undefined,
     approveUnnamedChange: async () => false,
   };
   const home = join(userDataRoot, "codex-home");

@@ -1,8 +1,12 @@
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { ActivitySignal } from "../../common/agent-activity";
-import type { ProviderTurn, SubagentChange, UsageDelta } from "../../main/agent/provider-adapter";
-import { createChatGptSession } from "../../main/providers/chatgpt-session";
+import type {
+  ProviderTurn,
+  SubagentChange,
+  UsageDelta,
+} from "../../main/agent/turns/provider-adapter";
+import { createChatGptSession } from "../../main/providers/codex/chatgpt-session";
 import { temporaryFolder } from "../temporary-folder";
 import { openCodexPeer } from "./codex-app-server";
 
@@ -33,7 +37,10 @@ export async function openCodexStage(answers: Answers = {}) {
     };
     const phaseOf = (signal: ActivitySignal) => ("phase" in signal ? signal.phase : signal.op);
     const outcome = session.sendTurn({
-      ...{ mode: "execute", text: "Go on", cwd: folder, conversationId: "chat" },
+      mode: "execute",
+      text: "Go on",
+      cwd: folder,
+      conversationId: "chat",
       signal: controller.signal,
       permission: { readAllowed: true, writeAllowed: true },
       onText: (line) => heard.lines.push(line),

@@ -2,8 +2,11 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "n
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { CursorConnection } from "../../common/provider-snapshots";
-import { type CursorPolicy, defaultCursorPermission } from "../../main/agent/provider-permissions";
-import { createCursorAccountSession } from "../../main/providers/cursor-account";
+import {
+  type CursorPolicy,
+  defaultCursorPermission,
+} from "../../main/agent/turns/provider-permissions";
+import { createCursorAccountSession } from "../../main/providers/acp/cursor-account";
 import { openAgentHost } from "../agent-host-stage";
 import { temporaryFolder } from "../temporary-folder";
 
@@ -71,7 +74,14 @@ export async function openCursorStage({ isSignedIn = true } = {}) {
   const logFile = join(state, "log");
   return {
     ...stage,
-    ...{ session, project, home, state, touch, views, openedPages, policy },
+    session,
+    project,
+    home,
+    state,
+    touch,
+    views,
+    openedPages,
+    policy,
     /** What the command line was asked, one line each. */
     log: () => (existsSync(logFile) ? readFileSync(logFile, "utf8").trim().split("\n") : []),
   };

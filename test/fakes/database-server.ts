@@ -33,8 +33,13 @@ export async function startDatabaseServer(
     const server = spawn(
       "mariadbd",
       [
-        ...["--no-defaults", `--user=${user}`, `--datadir=${data}`, `--socket=${socket}`],
-        ...["--bind-address=127.0.0.1", `--port=${port}`, "--innodb-flush-log-at-trx-commit=0"],
+        "--no-defaults",
+        `--user=${user}`,
+        `--datadir=${data}`,
+        `--socket=${socket}`,
+        "--bind-address=127.0.0.1",
+        `--port=${port}`,
+        "--innodb-flush-log-at-trx-commit=0",
       ],
       { stdio: "ignore", env },
     );

@@ -50,7 +50,11 @@ export function serve({ log, mute = [], initializeError, stubborn = false }) {
     if (text.includes("ramble()")) send({ id: "x".repeat(2 ** 20), method: "workspace/any" });
     if (text.includes("babble()")) process.stdout.write("I speak no protocol\r\n\r\n");
     const diagnostics = findAll(text, /mistake/g).map((range) => ({
-      ...{ range, severity: 1, message: "This is a mistake", source: "fake", code: 7 },
+      range,
+      severity: 1,
+      message: "This is a mistake",
+      source: "fake",
+      code: 7,
     }));
     send({ method: "textDocument/publishDiagnostics", params: { uri, diagnostics } });
   }
@@ -70,7 +74,9 @@ const ANSWERS = {
     // As much as real servers send for a style sheet.
     const documentation = words.includes("novel") ? "x".repeat(1024 * 1024) : "It is a _word_.";
     return words.map((label) => ({
-      ...{ label, documentation, insertTextFormat: 2 },
+      label,
+      documentation,
+      insertTextFormat: 2,
       textEdit: { range: { start, end: position }, newText: `${label}: $0;` },
     }));
   },
@@ -88,7 +94,8 @@ const ANSWERS = {
   },
   "textDocument/formatting": ({ textDocument }, documents) =>
     findAll(documents.get(textDocument.uri) ?? "", / {2,}/g).map((range) => ({
-      ...{ range, newText: " " },
+      range,
+      newText: " ",
     })),
 };
 

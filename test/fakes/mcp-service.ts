@@ -68,7 +68,8 @@ export async function startMcpService(tools: ServiceTool[]) {
         return {
           status: 200,
           body: {
-            ...{ resource: `${origin}/mcp`, authorization_servers: [origin] },
+            resource: `${origin}/mcp`,
+            authorization_servers: [origin],
             scopes_supported: ["read", "write"],
           },
         };
@@ -76,7 +77,8 @@ export async function startMcpService(tools: ServiceTool[]) {
         return {
           status: 200,
           body: {
-            ...{ authorization_endpoint: `${origin}/authorize`, token_endpoint: `${origin}/token` },
+            authorization_endpoint: `${origin}/authorize`,
+            token_endpoint: `${origin}/token`,
             registration_endpoint: `${origin}/register`,
             grant_types_supported: ["authorization_code", "refresh_token"],
           },
@@ -153,7 +155,9 @@ export async function startMcpService(tools: ServiceTool[]) {
   const url = `https://localhost:${(server.address() as AddressInfo).port}/mcp`;
 
   return {
-    ...{ url, state, seen },
+    url,
+    state,
+    seen,
     stop() {
       server.closeAllConnections();
       server.close();

@@ -29,7 +29,9 @@ export async function openMcpStage() {
   const events: AgentEvent[] = [];
   const opened: string[] = [];
   const window = {
-    ...{ pageId: 1, destroyed: false, onPageDestroyed: () => undefined },
+    pageId: 1,
+    destroyed: false,
+    onPageDestroyed: () => undefined,
     async send(channel: ChannelName, payload: unknown) {
       if (channel === "vantor:agent:event") {
         events.push(payload as Pushed<"vantor:agent:event">);
@@ -117,8 +119,18 @@ export async function openMcpStage() {
   }
 
   return {
-    ...{ services, folder, projectPath, projectId: project?.id ?? "", events, opened, ask },
-    ...{ startTurn, startTurnWith, endpointOf, connect, decide },
+    services,
+    folder,
+    projectPath,
+    projectId: project?.id ?? "",
+    events,
+    opened,
+    ask,
+    startTurn,
+    startTurnWith,
+    endpointOf,
+    connect,
+    decide,
   };
 }
 

@@ -14,7 +14,9 @@ const tools = {
   where: () =>
     text(
       JSON.stringify({
-        ...{ folder: process.cwd(), files: readdirSync("."), variables: Object.keys(process.env) },
+        folder: process.cwd(),
+        files: readdirSync("."),
+        variables: Object.keys(process.env),
         pid: process.pid,
       }),
     ),
@@ -31,7 +33,8 @@ function answer({ id, method, params }) {
   if (id === undefined) return;
   const results = {
     initialize: () => ({
-      ...{ protocolVersion: "2025-03-26", capabilities: { tools: {} } },
+      protocolVersion: "2025-03-26",
+      capabilities: { tools: {} },
       serverInfo: { name: "stand-in", version: "1.0.0" },
     }),
     "tools/list": () => ({

@@ -18,7 +18,8 @@ export interface ModelInput {
 }
 
 /** One thing that the model answers with. */
-export type ModelItem = { id: string; type: string; content?: { text: string }[] };
+export type ModelItem = { id: string; type: string; role?: string; content?: ModelText[] };
+type ModelText = { type?: string; text: string };
 
 let lastId = 0;
 const nextId = () => {
@@ -26,9 +27,11 @@ const nextId = () => {
   return `item_${lastId}`;
 };
 
-export const say = (text: string): ModelItem & object => ({
-  ...{ id: nextId(), type: "message", role: "assistant" },
-  content: [{ type: "output_text", text } as { text: string }],
+export const say = (text: string): ModelItem => ({
+  id: nextId(),
+  type: "message",
+  role: "assistant",
+  content: [{ type: "output_text", text }],
 });
 
 export function callTool(name: string, args: unknown, namespace?: string): ModelItem {
@@ -57,8 +60,11 @@ function callWithText(name: string, input: string): ModelItem {
 }
 
 const USAGE = {
-  ...{ input_tokens: 10, input_tokens_details: { cached_tokens: 0 }, total_tokens: 15 },
-  ...{ output_tokens: 4, output_tokens_details: { reasoning_tokens: 1 } },
+  input_tokens: 10,
+  input_tokens_details: { cached_tokens: 0 },
+  total_tokens: 15,
+  output_tokens: 4,
+  output_tokens_details: { reasoning_tokens: 1 },
 };
 
 export type ModelApi = Awaited<ReturnType<typeof startModelApi>>;
@@ -69,7 +75,8 @@ const encoded = (part: object) => Buffer.from(JSON.stringify(part)).toString("ba
 const ACCOUNT_TOKEN = [
   encoded({ alg: "none" }),
   encoded({
-    ...{ email: "ada@example.com", exp: 4e9 },
+    email: "ada@example.com",
+    exp: 4e9,
     "https://api.openai.com/auth": { chatgpt_plan_type: "plus", chatgpt_account_id: "account" },
   }),
   encoded({}),
@@ -78,7 +85,9 @@ const ACCOUNT_TOKEN = [
 /** Codex's own file for a user who has signed in with ChatGPT. */
 export const SIGNED_IN_FILE = JSON.stringify({
   tokens: {
-    ...{ id_token: ACCOUNT_TOKEN, access_token: ACCOUNT_TOKEN, refresh_token: "none" },
+    id_token: ACCOUNT_TOKEN,
+    access_token: ACCOUNT_TOKEN,
+    refresh_token: "none",
     account_id: "account",
   },
   last_refresh: new Date().toISOString(),
@@ -91,7 +100,8 @@ const ACCOUNT_ANSWERS: Record<string, object> = {
   "/accounts/check": {
     accounts: [
       {
-        ...{ id: "account", workspace_backend_origin: "https://chatgpt.com" },
+        id: "account",
+        workspace_backend_origin: "https://chatgpt.com",
         account_routing_override: "NO_CONSTRAINT",
       },
     ],
@@ -100,7 +110,8 @@ const ACCOUNT_ANSWERS: Record<string, object> = {
   "/wham/usage": {
     plan_type: "plus",
     rate_limit: {
-      ...{ allowed: true, limit_reached: false },
+      allowed: true,
+      limit_reached: false,
       primary_window: { ...USAGE_WINDOW, reset_after_seconds: 100 },
     },
   },

@@ -44,7 +44,10 @@ export async function startSshServer(types: string[] = ["ed25519"], path = proce
   const program = execFileSync("which", ["sshd"], { encoding: "utf8" }).trim();
   const settings = [
     "ListenAddress=127.0.0.1",
-    ...["StrictModes=no", "PermitRootLogin=yes", "UsePAM=no", "LogLevel=VERBOSE"],
+    "StrictModes=no",
+    "PermitRootLogin=yes",
+    "UsePAM=no",
+    "LogLevel=VERBOSE",
     `AuthorizedKeysFile=${join(folder, "authorized")}`,
     `SetEnv=PATH=${path} HOME=${home}`,
   ];
@@ -65,7 +68,10 @@ export async function startSshServer(types: string[] = ["ed25519"], path = proce
   });
   const publicKey = (type: string) => readFileSync(join(folder, `${type}.pub`), "utf8").trim();
   return {
-    ...{ port, home, publicKey, log: () => log },
+    port,
+    home,
+    publicKey,
+    log: () => log,
     host: "127.0.0.1",
     user: userInfo().username,
     privateKey: readFileSync(userKey, "utf8"),

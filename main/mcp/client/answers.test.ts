@@ -76,7 +76,9 @@ test("lists what can be used, and says what it has left out", () => {
   expect(catalog).toEqual({ pagination: "more_available", skipped: 1 });
   expect(tools).toMatchObject([
     {
-      ...{ name: "long", description: "x".repeat(1000), definitionComplete: false },
+      name: "long",
+      description: "x".repeat(1000),
+      definitionComplete: false,
       discoveryNotes: ["description_truncated", "schema_omitted"],
     },
   ]);

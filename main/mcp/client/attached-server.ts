@@ -1,4 +1,4 @@
-import type { McpCallResult } from "../../agent/provider-adapter";
+import type { McpCallResult } from "../../agent/turns/provider-adapter";
 import type { McpToolList } from "./tool-list";
 
 /** An outside server that is ready for one turn. */

@@ -85,7 +85,9 @@ function createHttpSession({ url, web, readToken }: HttpServerInput) {
     if (token) usedTokens.add(token);
     const { id } = message;
     const answer = await web({
-      ...{ url, method: "POST", timeoutMs },
+      url,
+      method: "POST",
+      timeoutMs,
       // Nobody waits for what a server may have to say to a notification.
       ...(id === undefined
         ? { maxBytes: 0 }

@@ -20,7 +20,9 @@ export class McpRequestError extends Error {
   constructor(details: Partial<McpFailureDetails>) {
     super("MCP server is unavailable.");
     this.details = {
-      ...{ httpStatus: null, transportErrorCategory: "unknown", protocolErrorCategory: null },
+      httpStatus: null,
+      transportErrorCategory: "unknown",
+      protocolErrorCategory: null,
       ...details,
     };
   }

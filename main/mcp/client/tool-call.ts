@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../common/checks";
-import type { McpCallResult } from "../../agent/provider-adapter";
+import type { McpCallResult } from "../../agent/turns/provider-adapter";
 import {
   MCP_RESOURCE_TOO_LARGE,
   MCP_RESULT_TOO_LARGE,

@@ -44,7 +44,10 @@ function requireCredential(fields: Record<string, unknown>): McpOAuthCredential 
   if (clientId !== null && !isClient) throw new Error("Invalid stored credential");
   if (resource !== null && !isString(resource)) throw new Error("Rejected MCP URL");
   return {
-    ...{ kind: "oauth", accessToken, refreshToken, expiresAt: expiresAt as number | null },
+    kind: "oauth",
+    accessToken,
+    refreshToken,
+    expiresAt: expiresAt as number | null,
     tokenEndpoint: endpoint,
     clientId: clientId as string | null,
     resource: resource === null ? null : requireHttpsUrl(resource),
@@ -76,7 +79,12 @@ function decodeCompact(json: string): McpOAuthCredential | undefined {
   if (!Array.isArray(members) || members.length !== 6) return undefined;
   const [accessToken, refreshToken, expiresAt, tokenEndpoint, clientId, resource] = members;
   return requireCredential({
-    ...{ accessToken, refreshToken, expiresAt, tokenEndpoint, clientId, resource },
+    accessToken,
+    refreshToken,
+    expiresAt,
+    tokenEndpoint,
+    clientId,
+    resource,
   });
 }
 

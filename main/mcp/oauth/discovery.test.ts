@@ -37,7 +37,8 @@ test("finds a service's description where it says, and where it always may be", 
   const web = webOf({ [`${root}/mcp`]: foreign, [root]: named });
   expect(await readProtectedResource(endpoint, web)).toMatchObject({ resource: endpoint });
   expect(await discoverMcpScopes(endpoint, webOf({}))).toEqual({
-    ...{ scopes: [], message: "Could not discover scopes." },
+    scopes: [],
+    message: "Could not discover scopes.",
   });
 });
 
@@ -50,8 +51,10 @@ test("reads an authorization server that lets clients register, and no address i
   const read = (pages: Record<string, object>) =>
     readAuthorizationServer(`${auth}/x/`, webOf(pages));
   expect(await read({ [first]: places, [second]: whole })).toEqual({
-    ...{ authorizationEndpoint: `${auth}/a`, tokenEndpoint: `${auth}/t` },
-    ...{ registrationEndpoint: `${auth}/r`, refreshSupported: false },
+    authorizationEndpoint: `${auth}/a`,
+    tokenEndpoint: `${auth}/t`,
+    registrationEndpoint: `${auth}/r`,
+    refreshSupported: false,
   });
   await expect(read({ [first]: places })).rejects.toThrow("Could not discover");
   const clear = { ...whole, token_endpoint: "http://auth.test/t" };

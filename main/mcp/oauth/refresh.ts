@@ -48,7 +48,9 @@ async function refreshMcpOAuthCredential(
 ): Promise<McpOAuthCredential> {
   if (!refreshToken || !clientId) throw new Error(SIGN_IN_AGAIN);
   const form = {
-    ...{ grant_type: "refresh_token", refresh_token: refreshToken, client_id: clientId },
+    grant_type: "refresh_token",
+    refresh_token: refreshToken,
+    client_id: clientId,
     ...(resource && { resource }),
   };
   const { status, document } = await askOAuthServer(web, tokenEndpoint, {

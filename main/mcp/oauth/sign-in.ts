@@ -40,7 +40,10 @@ export async function signInWithBrowser(request: SignInRequest): Promise<McpOAut
     const { redirectUri } = listener;
     const clientId = await registerClient(server, redirectUri, web);
     const url = authorizationUrl(server.authorizationEndpoint, {
-      ...{ clientId, redirectUri, state, resource: resource.resource },
+      clientId,
+      redirectUri,
+      state,
+      resource: resource.resource,
       challenge: createHash("sha256").update(verifier).digest("base64url"),
       scopes: scopes.length > 0 ? scopes : resource.scopes,
     });
@@ -49,7 +52,11 @@ export async function signInWithBrowser(request: SignInRequest): Promise<McpOAut
     const code = await inTime(listener.code, signal);
     if (code.length > 2048 || code.includes(" ")) throw new Error(NOT_FINISHED);
     return await exchangeCode(server, web, {
-      ...{ code, verifier, redirectUri, clientId, resource: resource.resource },
+      code,
+      verifier,
+      redirectUri,
+      clientId,
+      resource: resource.resource,
     });
   } finally {
     listener.close();
@@ -101,8 +108,13 @@ function authorizationUrl(endpoint: string, request: Authorization): string {
   const { clientId, redirectUri, challenge, state, resource, scopes } = request;
   const url = new URL(endpoint);
   const parameters = {
-    ...{ response_type: "code", client_id: clientId, redirect_uri: redirectUri },
-    ...{ code_challenge: challenge, code_challenge_method: "S256", state, resource },
+    response_type: "code",
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    code_challenge: challenge,
+    code_challenge_method: "S256",
+    state,
+    resource,
     ...(scopes.length > 0 && { scope: scopes.join(" ") }),
     ...(isAtlassian(resource) && { audience: "api.atlassian.com", prompt: "consent" }),
   };
@@ -140,8 +152,12 @@ async function exchangeCode(
   { code, verifier, redirectUri, clientId, resource }: CodeExchange,
 ): Promise<McpOAuthCredential> {
   const form = {
-    ...{ grant_type: "authorization_code", code, code_verifier: verifier },
-    ...{ redirect_uri: redirectUri, client_id: clientId, resource },
+    grant_type: "authorization_code",
+    code,
+    code_verifier: verifier,
+    redirect_uri: redirectUri,
+    client_id: clientId,
+    resource,
   };
   const { document } = await askOAuthServer(web, tokenEndpoint, {
     type: "application/x-www-form-urlencoded",

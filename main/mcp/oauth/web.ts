@@ -22,7 +22,8 @@ export async function askOAuthServer(
   const answer = await web({
     url,
     // Up to four bytes for each character.
-    ...{ timeoutMs: OAUTH_STEP_MS, maxBytes: 4 * MAX_BODY_LENGTH },
+    timeoutMs: OAUTH_STEP_MS,
+    maxBytes: 4 * MAX_BODY_LENGTH,
     ...(post && { method: "POST", headers: { "content-type": post.type }, body: post.body }),
   });
   if ("failure" in answer) throw new Error(`No answer: ${answer.code ?? answer.failure}`);

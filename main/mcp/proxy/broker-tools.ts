@@ -1,4 +1,4 @@
-import type { McpToolDescriptor } from "../../agent/provider-adapter";
+import type { McpToolDescriptor } from "../../agent/turns/provider-adapter";
 import type { McpAttachedTool } from "../attachments";
 import { mcpArgumentShape } from "../client/argument-schema";
 
@@ -57,7 +57,10 @@ const UPLOAD_TOOL: McpToolDescriptor = {
     additionalProperties: false,
     required: ["connection_alias", "prepare_tool_name", "file_path", "content_type", "arguments"],
     properties: {
-      ...{ connection_alias: TEXT, prepare_tool_name: TEXT, file_path: TEXT, content_type: TEXT },
+      connection_alias: TEXT,
+      prepare_tool_name: TEXT,
+      file_path: TEXT,
+      content_type: TEXT,
       arguments: ANY_OBJECT,
     },
   },

@@ -11,8 +11,14 @@ const inputSchema = { type: "object", properties: { query: { type: "string" } } 
 
 function toolOf(name: string, action: McpAttachedTool["action"]): McpAttachedTool {
   return {
-    ...{ serverId: "1", name, action, kind: "read", confidence: "high", inputSchema },
-    ...{ definitionHash: "a", definitionComplete: true },
+    serverId: "1",
+    name,
+    action,
+    kind: "read",
+    confidence: "high",
+    inputSchema,
+    definitionHash: "a",
+    definitionComplete: true,
   };
 }
 const tools = [
@@ -27,18 +33,27 @@ function linear(change: Partial<McpConnectionRecord> = {}): McpConnectionRecord 
   const url = "https://mcp.linear.app/mcp";
   const record = {
     ...newConnection({
-      ...{ id: "1", name: "Work", transport: "http", command: null, url, projectId: null },
-      ...{ enabled: true, tokenName: null },
+      id: "1",
+      name: "Work",
+      transport: "http",
+      command: null,
+      url,
+      projectId: null,
+      enabled: true,
+      tokenName: null,
     }),
-    ...{ serviceId: "linear", alias: "_work" },
+    serviceId: "linear",
+    alias: "_work",
   };
   const toolCatalog = tools.map((tool) => {
     const entry = { name: tool.name, title: tool.name, enabled: true };
     const decision = decideAutoClassification(tool, mcpServerIdentity(record), undefined);
     return tool.name === "get_issue"
       ? {
-          ...{ ...entry, action: "mcp.read" as const, actionOverridden: true as const },
-          ...{ provenance: userProvenance(decision.observed) },
+          ...entry,
+          action: "mcp.read" as const,
+          actionOverridden: true as const,
+          provenance: userProvenance(decision.observed),
         }
       : { ...entry, ...decision };
   });
@@ -46,7 +61,10 @@ function linear(change: Partial<McpConnectionRecord> = {}): McpConnectionRecord 
 }
 
 const DECISIONS: Record<string, PolicyDecision> = {
-  ...{ "mcp.external": "allow", "mcp.read": "allow", "mcp.write": "ask", "mcp.unknown": "ask" },
+  "mcp.external": "allow",
+  "mcp.read": "allow",
+  "mcp.write": "ask",
+  "mcp.unknown": "ask",
 };
 
 function open(change: Partial<DispatchInput> = {}, decisions: typeof DECISIONS = {}) {
@@ -57,7 +75,10 @@ function open(change: Partial<DispatchInput> = {}, decisions: typeof DECISIONS =
   const session = new AbortController();
   const dispatch = createCallDispatch(
     {
-      ...{ providerId: "claude", mode: "execute", autoRead: {}, vaultUnlocked: () => true },
+      providerId: "claude",
+      mode: "execute",
+      autoRead: {},
+      vaultUnlocked: () => true,
       attachments: {
         tools: () => tools,
         async callTool(_id, name) {
@@ -90,7 +111,7 @@ function open(change: Partial<DispatchInput> = {}, decisions: typeof DECISIONS =
     const request = { connection_alias: "_work", tool_name, arguments: args };
     return (await dispatch.call("vantor_mcp", request)).text;
   }
-  return { ...{ dispatch, call, state, asked, ran, notices, session } };
+  return { dispatch, call, state, asked, ran, notices, session };
 }
 
 test("asks where a decision says so, and runs what the user has allowed", async () => {
@@ -178,8 +199,11 @@ test("takes signatures out of a result, and holds back what is protected", async
     "MCP result was blocked by Dozo Zodod (content.jwt at $.a). The tool ran and its action may have completed; verify with a read-only call before retrying.",
   );
   const upload = {
-    ...{ connection_alias: "_work", prepare_tool_name: "prepare_file_upload" },
-    ...{ file_path: "a.txt", content_type: "text/plain", arguments: {} },
+    connection_alias: "_work",
+    prepare_tool_name: "prepare_file_upload",
+    file_path: "a.txt",
+    content_type: "text/plain",
+    arguments: {},
   };
   const answer = await dispatch.call("vantor_mcp_file_upload", upload);
   expect(answer).toMatchObject({ ok: false, text: expect.stringContaining("Dozo Zodod.") });
@@ -189,7 +213,8 @@ test("takes signatures out of a result, and holds back what is protected", async
 test("gives a tool's schema, and refuses what no schema allows", async () => {
   const { call, dispatch } = open();
   expect(JSON.parse(await call("__schema__", { tool_name: "get_issue" }))).toEqual({
-    ...{ tool_name: "get_issue", input_schema: inputSchema },
+    tool_name: "get_issue",
+    input_schema: inputSchema,
   });
   expect(await call("__schema__", { tool_name: "issue" })).toContain("Related tools:");
   expect(await call("get_issue", { query: 1 })).toContain("Expected {query:string}.");

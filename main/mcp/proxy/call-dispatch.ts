@@ -1,6 +1,6 @@
 import type { AgentNotice } from "../../../common/agent-events";
 import type { McpToolAction } from "../../../common/mcp-connections";
-import type { McpCallResult, McpToolDescriptor } from "../../agent/provider-adapter";
+import type { McpCallResult, McpToolDescriptor } from "../../agent/turns/provider-adapter";
 import { approvalArguments } from "../../security/approval-text";
 import type { McpAttachments } from "../attachments";
 import { mcpArgumentProblem } from "../client/argument-schema";
@@ -154,7 +154,9 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     if (!first.needsApproval) return first;
     const question = {
       connection: `#${tool.alias}`,
-      ...{ action: first.action, toolName: tool.name, perCall: first.elevated },
+      action: first.action,
+      toolName: tool.name,
+      perCall: first.elevated,
       arguments: approvalArguments(args),
     };
     const phase = "proxy_approval";

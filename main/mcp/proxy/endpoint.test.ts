@@ -4,12 +4,16 @@ import { expect, onTestFinished, test } from "vitest";
 import { openMcpEndpoint } from "./endpoint";
 
 const INITIALIZE = {
-  ...{ jsonrpc: "2.0", id: 1, method: "initialize" },
+  jsonrpc: "2.0",
+  id: 1,
+  method: "initialize",
   params: { protocolVersion: "2025-06-18" },
 };
 const LIST = { jsonrpc: "2.0", id: 2, method: "tools/list" };
 const call = (args: unknown) => ({
-  ...{ jsonrpc: "2.0", id: "c", method: "tools/call" },
+  jsonrpc: "2.0",
+  id: "c",
+  method: "tools/call",
   params: { name: "echo", arguments: args },
 });
 
@@ -32,8 +36,10 @@ async function open() {
   /** Sends exactly these headers; an empty one is left out. */
   function send(body: string | object, headers: Record<string, string> = {}, change = {}) {
     const all = {
-      ...{ accept: "application/json, text/event-stream", "content-type": "application/json" },
-      ...{ ...endpoint.headers, ...headers },
+      accept: "application/json, text/event-stream",
+      "content-type": "application/json",
+      ...endpoint.headers,
+      ...headers,
     };
     const sent = Object.fromEntries(Object.entries(all).filter(([, value]) => value !== ""));
     const options = { method: "POST", headers: sent, ...change };

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { isPlainObject, isString } from "../../../common/checks";
 import { parsedObject } from "../../../common/json";
-import type { McpCallResult, McpToolDescriptor } from "../../agent/provider-adapter";
+import type { McpCallResult, McpToolDescriptor } from "../../agent/turns/provider-adapter";
 import { MCP_PROTOCOL } from "../client/rpc";
 import { isMcpToolName } from "../connection-record";
 import { isSafeArguments } from "./call-arguments";
@@ -85,7 +85,8 @@ export async function openMcpEndpoint(
   ): Promise<Reply | undefined> {
     const id = readId(message.id);
     const result = (value: object, more?: Record<string, string>): Reply => ({
-      ...{ status: 200, body: { jsonrpc: "2.0", id, result: value } },
+      status: 200,
+      body: { jsonrpc: "2.0", id, result: value },
       ...(more && { headers: more }),
     });
     if (method === "initialize") {
@@ -95,7 +96,8 @@ export async function openMcpEndpoint(
       }
       initialized = true;
       const about = {
-        ...{ protocolVersion: MCP_PROTOCOL, capabilities: { tools: {} } },
+        protocolVersion: MCP_PROTOCOL,
+        capabilities: { tools: {} },
         serverInfo: { name: "Vantor MCP Proxy", version: "1.0" },
       };
       return result(about, { "mcp-session-id": sessionId });

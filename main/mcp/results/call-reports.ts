@@ -40,7 +40,9 @@ export function reportWithheldResult(result: WithheldResult): void {
   console.warn("External MCP result withheld.", {
     cause: "error" in result ? "inspection_error" : "rejected",
     provider: isProvider(provider) ? provider : "unknown",
-    ...{ actionClass, lifecyclePhase: "proxy_result", resultChars: text.length },
+    actionClass,
+    lifecyclePhase: "proxy_result",
+    resultChars: text.length,
     payload: parseJsonDocument(text) ? "json" : "text",
     ...("error" in result && { errorName: errorName(error) }),
   });

@@ -48,7 +48,9 @@ test("keeps as many entries as fit, at any limit", () => {
 test("goes on with the next list when emptying the longest is not enough", () => {
   const text = JSON.stringify({ a: Array(50).fill(["xx"]), b: Array(40).fill("y"), c: [1] });
   expect(JSON.parse(boundMcpResultText(text, 80) ?? "")).toEqual({
-    ...{ a: [], b: Array(4).fill("y"), c: [1] },
+    a: [],
+    b: Array(4).fill("y"),
+    c: [1],
     ...marker(86),
   });
 });

@@ -86,11 +86,26 @@ function sensitiveArgument({
 
 const SELECTORS = ["name", "operation", "action", "method", "command", "tool", "function"];
 const FREE_FORMS = [
-  ...["inputs", "arguments", "args", "params", "parameters", "payload", "body", "input"],
+  "inputs",
+  "arguments",
+  "args",
+  "params",
+  "parameters",
+  "payload",
+  "body",
+  "input",
 ];
 const CODE = [
-  ...["sql", "statement", "script", "code", "expression", "shell", "cmd"],
-  ...["query_string", "querystring", "endpoint"],
+  "sql",
+  "statement",
+  "script",
+  "code",
+  "expression",
+  "shell",
+  "cmd",
+  "query_string",
+  "querystring",
+  "endpoint",
 ];
 /** "URL of the issue" names something that the server has; "URL to fetch" may be anything. */
 const NAMED_RESOURCE = /\b(?:url|link) (?:of|(?:to|for) (?:the|an?))\b/i;

@@ -15,17 +15,26 @@ const linear = mcpServerIdentity({ ...connection, url: "https://mcp.linear.app/m
 const stranger = mcpServerIdentity({ ...connection, url: "https://mcp.linear.app.evil.test/mcp" });
 
 const fresh: FreshTool = {
-  ...{ action: "mcp.unknown", kind: "read", confidence: "high" },
-  ...{ definitionHash: "a", definitionComplete: true },
+  action: "mcp.unknown",
+  kind: "read",
+  confidence: "high",
+  definitionHash: "a",
+  definitionComplete: true,
 };
 const entryOf = (decision: Partial<McpToolCatalogEntry>): McpToolCatalogEntry => ({
-  ...{ name: "list_issues", title: "", enabled: true, action: "mcp.unknown", ...decision },
+  name: "list_issues",
+  title: "",
+  enabled: true,
+  action: "mcp.unknown",
+  ...decision,
 });
 const first = entryOf(decideAutoClassification(fresh, linear, undefined));
 
 test("tells a service at its own address from everybody else", () => {
   expect(linear).toEqual({
-    ...{ identity: "catalog:linear:https://mcp.linear.app", verified: true, corpusVerified: true },
+    identity: "catalog:linear:https://mcp.linear.app",
+    verified: true,
+    corpusVerified: true,
   });
   expect(stranger).toMatchObject({ verified: false, corpusVerified: false });
 });
@@ -79,7 +88,9 @@ test("a checked tool is Read only while everything that this depends on holds", 
 test("the user's Read holds for the definition and the server that it was chosen for", () => {
   const chosen = entryOf({
     ...first,
-    ...{ action: "mcp.read", actionOverridden: true, provenance: userProvenance(first.observed) },
+    action: "mcp.read",
+    actionOverridden: true,
+    provenance: userProvenance(first.observed),
   });
   const effective = (entry: McpToolCatalogEntry, server = linear) => [
     effectiveMcpToolAction(entry, server, {}),

@@ -51,7 +51,10 @@ export function decideAutoClassification(
   const decided = (action: McpToolAction, trusted: boolean): Decision => ({
     action,
     provenance: {
-      ...{ source: "auto", classifierVersion: MCP_CLASSIFIER_VERSION, identity, fingerprint },
+      source: "auto",
+      classifierVersion: MCP_CLASSIFIER_VERSION,
+      identity,
+      fingerprint,
       trusted,
       ...(kind && confidence && { kind, confidence }),
     },

@@ -67,7 +67,9 @@ test("leaves the agent nothing to write with", () => {
   const asset = { assetUrl: "https://files.acme.com/a?sig=1", issue: "A-1" };
   const answer = { ...asset, list: [{ url: good, id: 1 }], uploadUrl: good, nextAction: "PUT it" };
   expect(readPreparedUpload(JSON.stringify(answer), profile).answer).toEqual({
-    ...{ assetUrl: "https://files.acme.com/a", issue: "A-1", list: [{ id: 1 }] },
+    assetUrl: "https://files.acme.com/a",
+    issue: "A-1",
+    list: [{ id: 1 }],
   });
   expect(read({ uploadRequest: { method: "POST", url: good } })).toBe(INVALID);
   expect(linear?.prepareTools).toHaveLength(2);

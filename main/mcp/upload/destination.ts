@@ -52,7 +52,11 @@ function requireDestination(value: unknown, { hosts, sharedHostBuckets }: Hosts)
 
 const MAX_HEADERS = 16;
 const SAFE_HEADERS = [
-  ...["content-type", "cache-control", "content-disposition", "content-language", "content-md5"],
+  "content-type",
+  "cache-control",
+  "content-disposition",
+  "content-language",
+  "content-md5",
 ];
 /** Storage services understand these. */
 const SAFE_PREFIX = /^x-(?:amz|goog|ms)-/;
@@ -113,7 +117,12 @@ function isSafeHeader(name: string, value: string): boolean {
 }
 
 const DESTINATION_MEMBERS = [
-  ...["uploadUrl", "upload_url", "url", "headers", "uploadRequest", "nextAction"],
+  "uploadUrl",
+  "upload_url",
+  "url",
+  "headers",
+  "uploadRequest",
+  "nextAction",
 ];
 
 /** Whoever has the address could write there. */

@@ -8,11 +8,9 @@ import { type FileUploadInput, uploadFile } from "./file-upload";
 import { uploadProfileFor } from "./upload-profiles";
 
 const prepared = {
-  ...{ uploadUrl: "https://storage.googleapis.com/uploads.linear.app/a?sig=1" },
-  ...{
-    headers: { "x-goog-content-length-range": "0,9" },
-    assetUrl: "https://uploads.linear.app/a",
-  },
+  uploadUrl: "https://storage.googleapis.com/uploads.linear.app/a?sig=1",
+  headers: { "x-goog-content-length-range": "0,9" },
+  assetUrl: "https://uploads.linear.app/a",
 };
 
 function stage(change: Partial<FileUploadInput> = {}) {
@@ -24,8 +22,14 @@ function stage(change: Partial<FileUploadInput> = {}) {
   const profile = uploadProfileFor("linear");
   if (!profile) throw new Error("Linear takes files");
   const record = newConnection({
-    ...{ id: "1", name: "Linear", transport: "http", command: null, url: null, projectId: null },
-    ...{ enabled: true, tokenName: null },
+    id: "1",
+    name: "Linear",
+    transport: "http",
+    command: null,
+    url: null,
+    projectId: null,
+    enabled: true,
+    tokenName: null,
   });
   const steps: unknown[] = [];
   const input: FileUploadInput = {
@@ -47,8 +51,11 @@ function stage(change: Partial<FileUploadInput> = {}) {
   };
   async function upload(filePath = "notes.txt") {
     const request = {
-      ...{ alias: "linear", prepareTool: "prepare_file_upload", filePath },
-      ...{ contentType: "text/plain", args: { size: 1, issue: "A-1" } },
+      alias: "linear",
+      prepareTool: "prepare_file_upload",
+      filePath,
+      contentType: "text/plain",
+      args: { size: 1, issue: "A-1" },
     };
     const { ok, text } = await uploadFile(input, request, new AbortController().signal);
     const answer = JSON.parse(text);
@@ -61,7 +68,9 @@ test("sends the file that the user has seen, with its own size and name", async 
   const { project, steps, upload } = stage();
   const canonicalPath = join(project, "notes.txt");
   expect(await upload()).toEqual({
-    ...{ uploaded: true, bytes: 4, filePath: canonicalPath },
+    uploaded: true,
+    bytes: 4,
+    filePath: canonicalPath,
     prepareResult: { assetUrl: "https://uploads.linear.app/a" },
   });
   const args = { size: 4, issue: "A-1", contentType: "text/plain", filename: "notes.txt" };
@@ -69,16 +78,14 @@ test("sends the file that the user has seen, with its own size and name", async 
     [
       "approve",
       expect.objectContaining({
-        ...{ canonical_path: canonicalPath, file_size_bytes: 4, arguments: args },
+        canonical_path: canonicalPath,
+        file_size_bytes: 4,
+        arguments: args,
         permitted_upload_hosts: ["storage.googleapis.com/uploads.linear.app"],
       }),
     ],
     ["prepare_file_upload", args],
-    [
-      ...["send", prepared.uploadUrl],
-      { "content-type": "text/plain", ...prepared.headers },
-      "one\n",
-    ],
+    ["send", prepared.uploadUrl, { "content-type": "text/plain", ...prepared.headers }, "one\n"],
   ]);
 });
 

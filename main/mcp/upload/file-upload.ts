@@ -1,4 +1,4 @@
-import type { McpCallResult } from "../../agent/provider-adapter";
+import type { McpCallResult } from "../../agent/turns/provider-adapter";
 import { wipeBytes } from "../../security/vault-file";
 import type { McpConnectionRecord } from "../connection-record";
 import type { CallArguments, McpUploadRequest } from "../proxy/call-arguments";
@@ -71,7 +71,8 @@ function bindArguments(
   const hasName = typeof args[filenameArgument] === "string";
   return {
     ...args,
-    ...{ [sizeArgument]: size, [contentTypeArgument]: contentType },
+    [sizeArgument]: size,
+    [contentTypeArgument]: contentType,
     ...(!hasName && { [filenameArgument]: canonicalPath.split(/[/\\]/).at(-1) }),
   };
 }
@@ -88,8 +89,11 @@ async function requireApproval(
     names.map((name) => `${host}/${name}`),
   );
   const shown = {
-    ...{ file_path: request.filePath, canonical_path: canonicalPath },
-    ...{ file_size_bytes: size, file_sha256: sha256, content_type: request.contentType },
+    file_path: request.filePath,
+    canonical_path: canonicalPath,
+    file_size_bytes: size,
+    file_sha256: sha256,
+    content_type: request.contentType,
     prepare_tool_name: request.prepareTool,
     permitted_upload_hosts: [...hosts, ...buckets],
     arguments: args,
@@ -123,10 +127,16 @@ async function send(
     const { url, headers, answer } = readPreparedUpload(prepared.text, profile);
     if (!input.vaultUnlocked()) throw new UploadRefusal("VAULT_LOCKED", MCP_VAULT_LOCKED);
     await input.send({
-      ...{ url, headers: { "content-type": contentType, ...headers }, body: bytes, signal },
+      url,
+      headers: { "content-type": contentType, ...headers },
+      body: bytes,
+      signal,
     });
     const result = {
-      ...{ uploaded: true, bytes: bytes.length, filePath: canonicalPath, prepareResult: answer },
+      uploaded: true,
+      bytes: bytes.length,
+      filePath: canonicalPath,
+      prepareResult: answer,
     };
     return { ok: true, text: JSON.stringify(result) };
   } finally {

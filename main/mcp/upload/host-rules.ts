@@ -4,19 +4,51 @@ import type { UploadProfile } from "./upload-profiles";
 /** Where a user's file may go at all, whatever a profile or a server says. */
 
 const RESERVED_TOP_LABELS = [
-  ...["localhost", "local", "internal", "lan", "localdomain", "intranet", "corp", "home"],
-  ...["invalid", "onion", "test", "example"],
+  "localhost",
+  "local",
+  "internal",
+  "lan",
+  "localdomain",
+  "intranet",
+  "corp",
+  "home",
+  "invalid",
+  "onion",
+  "test",
+  "example",
 ];
 const RESERVED_SUFFIXES = ["home.arpa", "in-addr.arpa", "ip6.arpa"];
 
 /** Everybody can get a name below these: only a whole name belongs to one tenant. */
 const SHARED_DOMAINS = [
-  ...["amazonaws.com", "cloudfront.net", "blob.core.windows.net", "azureedge.net"],
-  ...["storage.googleapis.com", "googleapis.com", "r2.dev", "r2.cloudflarestorage.com"],
-  ...["digitaloceanspaces.com", "backblazeb2.com", "wasabisys.com", "b-cdn.net"],
-  ...["workers.dev", "pages.dev", "vercel.app", "netlify.app", "herokuapp.com"],
-  ...["azurewebsites.net", "web.app", "firebaseapp.com", "onrender.com", "fly.dev"],
-  ...["github.io", "gitlab.io", "ngrok.io", "trycloudflare.com", "dropbox.com", "transfer.sh"],
+  "amazonaws.com",
+  "cloudfront.net",
+  "blob.core.windows.net",
+  "azureedge.net",
+  "storage.googleapis.com",
+  "googleapis.com",
+  "r2.dev",
+  "r2.cloudflarestorage.com",
+  "digitaloceanspaces.com",
+  "backblazeb2.com",
+  "wasabisys.com",
+  "b-cdn.net",
+  "workers.dev",
+  "pages.dev",
+  "vercel.app",
+  "netlify.app",
+  "herokuapp.com",
+  "azurewebsites.net",
+  "web.app",
+  "firebaseapp.com",
+  "onrender.com",
+  "fly.dev",
+  "github.io",
+  "gitlab.io",
+  "ngrok.io",
+  "trycloudflare.com",
+  "dropbox.com",
+  "transfer.sh",
 ];
 
 /** They serve every customer, told apart by the path alone. */

@@ -27,7 +27,9 @@ export function createUploadTransport({
     new Promise((resolve, reject) => {
       if (signal.aborted) return reject(failed("timed out or was cancelled"));
       const call = requestHttps(url, {
-        ...{ method: "PUT", lookup, agent: false },
+        method: "PUT",
+        lookup,
+        agent: false,
         headers: { ...headers, "content-length": body.length },
       });
       const giveUp = () => settle(failed("timed out or was cancelled"));

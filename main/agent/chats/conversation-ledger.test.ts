@@ -1,0 +1,203 @@
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { attachmentPayload, parseUserDisplay } from "../../../common/user-display";
+import { privateKeyHeader } from "../../../test/made-up-secrets";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import { createConversationLedger } from "./conversation-ledger";
+
+const ID = "11111111-0000-4000-8000-000000000000";
+const message = {
+  id: ID,
+  projectId: null,
+  providerId: "claude",
+  modelId: "",
+  mode: "ask",
+} as const;
+
+async function openLedger(folder = temporaryFolder()) {
+  const ledger = createConversationLedger(folder);
+  onTestFinished(ledger.flush);
+  await ledger.ready();
+  const path = join(folder, "conversations.json");
+  return { folder, path, ledger, text: () => readFileSync(path, "utf8") };
+}
+
+async function replied(...lines: string[]) {
+  const opened = await openLedger();
+  await opened.ledger.noteAccepted({ ...message, text: "one  two\tthree four five" });
+  for (const line of lines) opened.ledger.noteAssistant(ID, line);
+  return opened.ledger.snapshot(ID);
+}
+
+test.each<[string, string[], string, string]>([
+  ["lines", ["One", "", "Two"], "One\n\nTwo\n", "one two three four"],
+  ["no blank lines before it", ["", "One"], "One\n", "one two three four"],
+  [
+    "the first title, and no other",
+    ["A<!--vantor-title: The best of all titles-->", "B", "<!--vantor-title: No-->", "C"],
+    "A\nB\nC\n",
+    "The best of all",
+  ],
+  ["an unfinished title", ["A<!--vantor-title: Half"], "A\n", "one two three four"],
+  [
+    "no line that may hold a secret",
+    ["One", "My PassWord is x"],
+    "One\n[redacted]\n",
+    "one two three four",
+  ],
+  [
+    "nothing of a private key",
+    [privateKeyHeader(), "", "Ab+/".repeat(16), "Ab+/".repeat(16), "Ab==", "```", "Done"],
+    "[redacted]\n\n[redacted]\n[redacted]\n[redacted]\n```\nDone\n",
+    "one two three four",
+  ],
+  [
+    "nothing of one with a passphrase",
+    [privateKeyHeader(), "Proc-Type: 4,ENCRYPTED", "DEK-Info: DES-CBC,0A", "", "Ab+/".repeat(16)],
+    "[redacted]\n[redacted]\n[redacted]\n\n[redacted]\n",
+    "one two three four",
+  ],
+  ["no control characters", ["a\u001b[31mb\tc\r"], "a [31mb\tc \n", "one two three four"],
+])("keeps of a reply %s", async (_, lines, text, title) => {
+  const conversation = await replied(...lines);
+  expect(conversation?.turns.at(-1)?.text).toBe(text);
+  expect(conversation?.title).toBe(title);
+});
+
+test("keeps the beginning of a reply without end", async () => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `${index} ${"x".repeat(50)}`);
+  const conversation = await replied(...lines, "Last <!--vantor-title: Found-->");
+  const whole = `${lines.join("\n")}\n`;
+  expect(conversation?.turns.at(-1)?.text).toBe(whole.slice(0, 100_000));
+  expect(conversation?.title).toBe("Found");
+});
+
+test("a long message keeps its files", async () => {
+  const { ledger } = await openLedger();
+  const words = "a long\n".repeat(14_000);
+  const file = { id: ID, path: `/data/file-${ID}.md`, label: "notes.md", image: false };
+  await ledger.noteAccepted({ ...message, text: attachmentPayload(words, [file]) });
+  const stored = parseUserDisplay(ledger.snapshot(ID)?.turns[0]?.text ?? "");
+  expect(stored.attachments).toEqual([file]);
+  expect(words.startsWith(stored.text)).toBe(true);
+  expect(stored.text.length).toBeGreaterThan(70_000);
+});
+
+test("the file is the plain JSON of all chats, whatever was written out anew", async () => {
+  const { ledger, text } = await openLedger();
+  await ledger.noteActive(ID);
+  await ledger.noteAccepted({ ...message, text: 'Quotes " and\nlines' });
+  const other = ID.replaceAll("1", "2");
+  await ledger.noteActive(other);
+  ledger.noteAssistant(ID, "Grüße 🎉");
+  await ledger.noteDeleted(other);
+  expect(text()).toBe(`${JSON.stringify(JSON.parse(text()), undefined, 2)}\n`);
+  expect(JSON.parse(text())).toMatchObject({
+    activeId: null,
+    conversations: [
+      { id: ID, open: true },
+      { id: other, deleted: true, title: "" },
+    ],
+  });
+});
+
+test("streamed lines reach the disk by themselves, and before anything else does", async () => {
+  const { ledger, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Go" });
+  ledger.noteAssistant(ID, "First");
+  await expect.poll(text).toContain("First");
+  ledger.noteAssistant(ID, "Second");
+  await ledger.noteOutcome(ID, "completed");
+  expect(text()).toContain("Second");
+});
+
+test("a deleted chat stays deleted, whatever is still reported to it", async () => {
+  const { ledger } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Go" });
+  await ledger.noteDeleted(ID);
+  ledger.noteAssistant(ID, "Late");
+  await ledger.noteOutcome(ID, "completed");
+  await ledger.noteActive(ID);
+  await ledger.noteAccepted({ ...message, text: "Again" });
+  expect(ledger.isDeleted(ID)).toBe(true);
+  expect(await ledger.history()).toEqual({ activeId: null, conversations: [] });
+});
+
+test("what was saved loads back the same, and an open turn as interrupted", async () => {
+  const { folder, ledger, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, projectId: "p", text: "Go" });
+  ledger.noteAssistant(ID, "I could not start the tool");
+  await ledger.noteAgentEvent(ID, "job-1", "Sub-agent working: Search");
+  await ledger.noteAgentEvent(ID, "job-1", "Sub-agent finished: Search");
+  await ledger.noteOutcome(ID, "failed", "could not start");
+  await ledger.assignLastPlan(ID, ".vantor\\plans\\in_queue\\a.plan.md");
+  await ledger.dismissPlanCta(ID);
+  const before = text();
+  const again = await openLedger(folder);
+  expect(again.text()).toBe(before);
+  expect(await again.ledger.history()).toEqual(await ledger.history());
+  expect(again.ledger.snapshot(ID)?.turns).toHaveLength(3);
+  expect(again.ledger.planCta(ID)).toBeNull();
+  await again.ledger.assignLastPlan(ID, "plans/in_queue/a.plan.md");
+  expect(again.ledger.planCta(ID)).toMatchObject({ status: "in_queue", rootId: "p" });
+
+  await again.ledger.noteAccepted({ ...message, text: "More" });
+  // What follows can't be written any more, and is read all the same.
+  const inTheWay = join(folder, "conversations.json.tmp");
+  mkdirSync(inTheWay);
+  const { ledger: last } = await openLedger(folder);
+  rmdirSync(inTheWay);
+  expect(last.snapshot(ID)).toMatchObject({ open: false, interrupted: true, outcome: null });
+});
+
+test("older files are read with what they mean", async () => {
+  const folder = temporaryFolder();
+  const turns = [
+    { role: "user", text: "Hi" },
+    { role: "assistant", text: "Sub-agent finished: /root/find_itAll is well.\n" },
+  ];
+  const old = { title: "New Chat", providerId: "", modelId: "", updatedAt: 1, fault: null };
+  const conversation = { id: ID, projectId: null, mode: null, open: false, interrupted: false };
+  const stored = { activeId: "gone", conversations: [{ ...old, ...conversation, turns }] };
+  writeFileSync(join(folder, "conversations.json"), JSON.stringify(stored));
+  const { ledger } = await openLedger(folder);
+  expect(await ledger.history()).toMatchObject({
+    activeId: ID,
+    conversations: [
+      {
+        preview: "All is well.",
+        turns: [
+          { text: "Hi" },
+          { kind: "agent_event", ref: "legacy:/root/find_it" },
+          { text: "All is well.\n" },
+        ],
+      },
+    ],
+  });
+});
+
+test.each([
+  ["is no JSON", '{"activeId": null, "conver'],
+  ["has one chat that is not ours", '{"activeId":null,"conversations":[{}]}'],
+])("a file that %s is set aside", async (_, broken) => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "conversations.json"), broken);
+  const { ledger, path } = await openLedger(folder);
+  await ledger.noteActive(ID);
+  expect(readFileSync(`${path}.bad`, "utf8")).toBe(broken);
+});
+
+test("nothing is written over a broken file that can't be set aside", async () => {
+  const folder = temporaryFolder();
+  const path = join(folder, "conversations.json");
+  writeFileSync(path, "half");
+  // A folder in the way: no file can take its name.
+  mkdirSync(`${path}.bad`);
+  const ledger = createConversationLedger(folder);
+  await expect(ledger.noteActive(ID)).rejects.toThrow();
+  expect(readFileSync(path, "utf8")).toBe("half");
+  rmdirSync(`${path}.bad`);
+  await ledger.noteActive(ID);
+  expect(readFileSync(`${path}.bad`, "utf8")).toBe("half");
+});

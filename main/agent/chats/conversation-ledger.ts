@@ -1,0 +1,179 @@
+import { mkdir, readFile, rename } from "node:fs/promises";
+import { join } from "node:path";
+import { quietly } from "../../../base/quietly";
+import { createStateFile } from "../../../base/state-file";
+import type { ConversationHistory, TurnOutcome } from "../../../common/conversations";
+import type { PlanCta } from "../../../common/plans";
+import { createListDocument } from "../list-document";
+import type { SeedTurn } from "../turns/provider-adapter";
+import { type Conversation, conversationView, planCtaForConversation } from "./conversation";
+import {
+  type AcceptedTurn,
+  acceptTurn,
+  appendAssistant,
+  assignLastPlan,
+  changeConversation,
+  deleteConversation,
+  dismissPlanCta,
+  type Fork,
+  finishTurn,
+  forkConversation,
+  type Ledger,
+  liveConversation,
+  movePlan,
+  rememberChat,
+  upsertAgentEvent,
+} from "./ledger-changes";
+import { parseConversationLedger } from "./ledger-parser";
+
+export type ConversationLedger = ReturnType<typeof createConversationLedger>;
+
+/**
+ * The durable record of every chat, in `conversations.json`. Changes count at once for whoever
+ * reads; the promise of a change settles when it is on the disk. A change that could not be written
+ * is tried again with the next one.
+ */
+export function createConversationLedger(userDataRoot: string) {
+  const path = join(userDataRoot, "conversations.json");
+  const documentOf = createListDocument<Conversation>("conversations");
+  const serialize = ({ activeId, conversations }: Ledger) =>
+    documentOf({ activeId }, conversations);
+  const file = createStateFile({ path, current: () => ledger && current(), serialize });
+  let ledger: Ledger | undefined;
+  let loading: Promise<void> | undefined;
+  /** Lines of replies that are not yet in the ledger, by conversation. */
+  const streamed = new Map<string, string[]>();
+  /** What was said before in chats that go on from others. Only their agents are told, until the end. */
+  const continued = new Map<string, SeedTurn[]>();
+
+  async function ready(): Promise<void> {
+    if (ledger) return;
+    loading ??= load().finally(() => {
+      loading = undefined;
+    });
+    await loading;
+  }
+
+  async function load(): Promise<void> {
+    await mkdir(userDataRoot, { recursive: true });
+    const body = await readFile(path).catch(absent);
+    const stored = body && parsed(body);
+    // Without a copy set aside, the next save would replace the only one: a failure is raised, and
+    // the next call tries again.
+    if (body && !stored) await rename(path, `${path}.bad`);
+    ledger = stored ?? EMPTY;
+    if (!stored || serialize(stored).equals(body)) file.adopt(ledger);
+    // On a full disk the chats can still be read.
+    else void quietly(file.save);
+  }
+
+  /** With all that has been streamed so far. Empty before the ledger is loaded. */
+  function current(): Ledger {
+    if (!ledger) return EMPTY;
+    for (const [id, lines] of streamed) {
+      ledger = changeConversation(ledger, id, (each) => appendAssistant(each, lines, Date.now()));
+    }
+    streamed.clear();
+    return ledger;
+  }
+
+  async function change(apply: (ledger: Ledger, now: number) => Ledger): Promise<void> {
+    if (!ledger) await ready();
+    ledger = apply(current(), Date.now());
+    await file.save();
+  }
+
+  const changeOne = (id: string, apply: (each: Conversation, now: number) => Conversation) =>
+    change((all, now) => changeConversation(all, id, (each) => apply(each, now)));
+
+  const find = (id: string) => liveConversation(current(), id);
+
+  /** What was said in the chat, and in those that it continues. */
+  function spokenTurns(id: string, end?: number): SeedTurn[] {
+    const own = (find(id)?.turns ?? []).slice(0, end).filter(({ kind }) => !kind);
+    return [...(continued.get(id) ?? []), ...own.map(({ role, text }) => ({ role, text }))];
+  }
+
+  return {
+    /** Loads the ledger. The lookups that answer at once find nothing before that. */
+    ready,
+    snapshot: find,
+    providerId: (id: string): string | null => find(id)?.providerId || null,
+    projectGrantId: (id: string): string | null => find(id)?.projectId || null,
+    isDeleted: (id: string): boolean =>
+      current().conversations.some((each) => each.id === id && each.deleted),
+    planCta(id: string): PlanCta | null {
+      const conversation = find(id);
+      return conversation ? planCtaForConversation(conversation) : null;
+    },
+
+    async history(): Promise<ConversationHistory> {
+      await ready();
+      const { activeId, conversations } = current();
+      const shown = conversations.filter(({ deleted }) => !deleted);
+      return { activeId, conversations: shown.map(conversationView) };
+    },
+
+    /** The user has opened or begun this chat. */
+    noteActive: (id: string) => change((all, now) => rememberChat(all, id, now)),
+
+    noteAccepted: (turn: AcceptedTurn) => change((all, now) => acceptTurn(all, turn, now)),
+
+    /** One line of a reply, as the provider sent it. Never fails, and nobody needs to wait for it. */
+    noteAssistant(id: string, line: string): void {
+      const lines = streamed.get(id);
+      if (lines) lines.push(line);
+      else streamed.set(id, [line]);
+      file.saveSoon();
+    },
+
+    noteAgentEvent: (id: string, ref: string, text: string) =>
+      changeOne(id, (each, now) => upsertAgentEvent(each, ref, text, now)),
+
+    /** `detail` is the last that the agent said. */
+    noteOutcome: (id: string, outcome: TurnOutcome, detail = "") =>
+      changeOne(id, (each, now) => finishTurn(each, outcome, detail, now)),
+
+    noteDeleted(id: string): Promise<void> {
+      continued.delete(id);
+      return change((all, now) => deleteConversation(all, id, now));
+    },
+
+    assignLastPlan: (id: string, planPath: string) =>
+      changeOne(id, (each, now) => assignLastPlan(each, planPath, now)),
+    dismissPlanCta: (id: string) => changeOne(id, dismissPlanCta),
+    /** Both in one: whoever looked in between would find the plan offered again. */
+    putPlanAway: (id: string, planPath: string) =>
+      changeOne(id, (each, now) => dismissPlanCta(assignLastPlan(each, planPath, now), now)),
+    /** For every chat that points to the plan. */
+    movePlan: (from: string, to: string) => change((all, now) => movePlan(all, from, to, now)),
+
+    fork(fork: Fork): Promise<void> {
+      continued.set(fork.newId, spokenTurns(fork.sourceId));
+      return change((all, now) => forkConversation(all, fork, now));
+    },
+    /** For an agent that doesn't know the chat. The newest message is the one that it gets. */
+    earlierTurns: (id: string): SeedTurn[] =>
+      spokenTurns(
+        id,
+        find(id)?.turns.findLastIndex(({ role }) => role === "user"),
+      ),
+
+    /** Settles when nothing waits for the disk any longer. */
+    flush: file.save,
+  };
+}
+
+const EMPTY: Ledger = { activeId: null, conversations: [] };
+
+function parsed(body: Buffer): Ledger | undefined {
+  try {
+    return parseConversationLedger(JSON.parse(body.toString("utf8")));
+  } catch {
+    return undefined;
+  }
+}
+
+function absent(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== "ENOENT") throw error;
+}

@@ -1,0 +1,192 @@
+import { realpath, rmdir } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { hasTraversal } from "../../../base/path-containment";
+import { PLAN_STATUSES, type PlanStatus } from "../../../common/plans";
+import {
+  exists,
+  isDirectory,
+  listFiles,
+  listMarkdown,
+  makeFolder,
+  moveFile,
+  readDocument,
+  removeDocument,
+  removeEmptyDirs,
+  sameBytes,
+  uniqueDestination,
+  writeDocument,
+} from "./app-tree-files";
+import { applyPlanStatusYaml, hasStatusYaml, planStatusFolder } from "./plan-document";
+
+/** What agents and the user share. Older copies lie below `.md` and in the projects. */
+const VANTOR_KINDS = ["handoff", "blueprints", "plans"];
+
+/** They belong to an index that may still be in use where it lies. */
+const INDEX_FILES = [
+  "workspace_index.sqlite",
+  "workspace_index.sqlite-wal",
+  "workspace_index.sqlite-shm",
+  "workspace_index.sqlite-journal",
+  "workspace_schema.sql",
+];
+
+interface ReconcileAction {
+  action: "create_dir" | "dedupe" | "move" | "quarantine" | "status_fix";
+  from?: string;
+  to: string;
+  detail?: string;
+}
+
+/** What a run did. The file keeps the last run that did more than make folders. */
+interface ReconcileReport {
+  dryRun: boolean;
+  ranAt: string;
+  actions: ReconcileAction[];
+  errors: string[];
+}
+
+export interface ReconcileOptions {
+  /** Only reports. */
+  dryRun?: boolean;
+  now?: Date;
+  projectRoots?: readonly string[];
+}
+
+/** Gathers older copies of the shared documents into one folder tree, and puts plans in order. */
+export async function reconcileVantorRoot(
+  root: string,
+  { dryRun = false, now = new Date(), projectRoots = [] }: ReconcileOptions = {},
+): Promise<ReconcileReport> {
+  const ranAt = now
+    .toISOString()
+    .replace(/\.\d+Z$/, "Z")
+    .replaceAll(":", "-");
+  const report: ReconcileReport = { dryRun, ranAt, actions: [], errors: [] };
+  const legacyRoot = join(root, ".md");
+
+  async function act(action: ReconcileAction, work: () => Promise<unknown>) {
+    report.actions.push(action);
+    if (!dryRun) await work();
+  }
+
+  async function move(from: string, to: string, detail?: string) {
+    const target = dryRun ? to : await uniqueDestination(to);
+    const action = { action: "move", from, to: target, ...(detail && { detail }) } as const;
+    await act(action, () => reporting(from, moveFile(from, target)));
+  }
+
+  /** One file that can't be moved keeps none of the others. */
+  async function reporting(file: string, work: Promise<void>) {
+    try {
+      await work;
+    } catch (error) {
+      report.errors.push(`Could not move ${file}: ${(error as Error).message}`);
+    }
+  }
+
+  async function quarantine(file: string, detail: string) {
+    const inside = relative(root, file);
+    const name = isAbsolute(inside) || hasTraversal(inside) ? basename(file) : inside;
+    const to = join(root, "_reconcile", ranAt, name);
+    await act({ action: "quarantine", from: file, to, detail }, async () =>
+      reporting(file, moveFile(file, await uniqueDestination(to))),
+    );
+  }
+
+  async function mergeTree(from: string, to: string) {
+    for (const file of await listFiles(from)) {
+      const destination = join(to, relative(from, file));
+      if (!(await exists(destination))) {
+        await move(file, destination);
+      } else if (await sameBytes(file, destination)) {
+        const detail = "identical copy already in the app .vantor layout";
+        await act({ action: "dedupe", from: file, to: destination, detail }, () =>
+          reporting(file, removeDocument(file)),
+        );
+      } else if (basename(file).toLowerCase() === "readme.md") {
+        await quarantine(file, "older README differs from the app .vantor copy");
+      } else {
+        await move(file, destination, "name conflict; kept both");
+      }
+    }
+  }
+
+  async function quarantineLegacyStrays() {
+    for (const file of await listFiles(legacyRoot)) {
+      const [first = "", ...below] = relative(legacyRoot, file).toLowerCase().split(sep);
+      const isIndex = below.length === 0 && INDEX_FILES.includes(first);
+      if (isIndex || VANTOR_KINDS.includes(first)) continue;
+      await quarantine(file, "not part of the app .vantor layout");
+    }
+  }
+
+  async function placeLoosePlans() {
+    for (const file of await listMarkdown(join(root, "plans"))) {
+      const status = planStatusFolder(await readDocument(file));
+      const target = join(root, "plans", status, basename(file));
+      await move(file, target, "plan outside a status folder");
+    }
+  }
+
+  async function fixPlanStatus(status: PlanStatus) {
+    for (const file of await listMarkdown(join(root, "plans", status))) {
+      const text = await readDocument(file);
+      if (hasStatusYaml(text) && planStatusFolder(text) === status) continue;
+      const action = { action: "status_fix", from: file, to: file } as const;
+      await act({ ...action, detail: `status: ${status}` }, () =>
+        writeDocument(file, applyPlanStatusYaml(text, status)).catch(() =>
+          report.errors.push(`Could not update status in ${file}`),
+        ),
+      );
+    }
+  }
+
+  for (const folder of vantorFolders(root)) {
+    if (await isDirectory(folder)) continue;
+    await act({ action: "create_dir", to: folder }, () =>
+      makeFolder(folder).catch(() => report.errors.push(`Could not make ${folder}`)),
+    );
+  }
+  for (const kind of VANTOR_KINDS) await mergeTree(join(legacyRoot, kind), join(root, kind));
+  await quarantineLegacyStrays();
+  const shared = await realpath(root).catch(() => root);
+  const projectFolders = (await Promise.all(projectRoots.map(ownKindFolders)))
+    .flat()
+    // Vantor's own data can be opened as a project. Merged with itself, the tree would be emptied.
+    .filter(({ folder }) => dirname(folder) !== shared);
+  for (const { kind, folder } of projectFolders) await mergeTree(folder, join(root, kind));
+  await placeLoosePlans();
+  for (const status of PLAN_STATUSES) await fixPlanStatus(status);
+  if (dryRun) return report;
+
+  await removeEmptyDirs(legacyRoot);
+  for (const { folder } of projectFolders) {
+    await removeEmptyDirs(folder);
+    // Normally it holds the project's own settings and stays.
+    await rmdir(dirname(folder)).catch(() => undefined);
+  }
+  if (report.actions.some(({ action }) => action !== "create_dir")) {
+    const log = join(root, "_reconcile", "reconcile-log.json");
+    const text = `${JSON.stringify(report, undefined, 2)}\n`;
+    await writeDocument(log, text).catch((error) => console.warn(`${log} was not written:`, error));
+  }
+  return report;
+}
+
+/**
+ * The shared documents of one project. A project may come from anywhere, and a link in it could
+ * lead to any folder of the user, whose files would then be moved away: links don't count.
+ */
+async function ownKindFolders(project: string): Promise<{ kind: string; folder: string }[]> {
+  const real = await realpath(project).catch(() => project);
+  const folders = VANTOR_KINDS.map((kind) => ({ kind, folder: join(real, ".vantor", kind) }));
+  const isOwn = await Promise.all(
+    folders.map(async ({ folder }) => (await realpath(folder).catch(() => undefined)) === folder),
+  );
+  return folders.filter((_folder, index) => isOwn[index]);
+}
+
+function vantorFolders(root: string): string[] {
+  const plans = PLAN_STATUSES.map((status) => join("plans", status));
+  return ["handoff", "blueprints", ...plans].map((folder) => join(root, folder));
+}

@@ -1,0 +1,134 @@
+import { isOneOf, isPlainObject } from "../../../common/checks";
+import { durableJobLabel, durableJobPath, durableJobText } from "../../../common/durable-text";
+import {
+  isOpenJob,
+  JOB_EVENT_KINDS,
+  JOB_STATES,
+  type Job,
+  type JobEvent,
+  MEMORY_STATUSES,
+  type MemoryContext,
+} from "../../../common/jobs";
+import {
+  cleanModel,
+  cleanUsage,
+  durableMemoryContext,
+  type Jobs,
+  wholeNumber,
+} from "./job-changes";
+
+/** Throws a reason in one word when any part of the file is not one of ours. */
+export function parseJobStore(value: unknown): Jobs {
+  if (!isPlainObject(value) || !Array.isArray(value.jobs)) throw new Error("invalid-envelope");
+  return reconcileJobsAfterLoad(value.jobs.map(parseJob));
+}
+
+function parseJob(row: unknown): Job {
+  if (!isPlainObject(row)) throw new Error("invalid-row");
+  const { jobId, projectId, conversationId, state } = row;
+  const named = [jobId, projectId, conversationId].every((id) => text(id) !== "");
+  if (!named || !isOneOf(state, JOB_STATES)) throw new Error("invalid-row");
+
+  const { kind, subagentDecision, childJobIds, tokenUsage } = row;
+  const parentJobId = durableJobText(text(row.parentJobId), 160);
+  const providerSessionId = durableJobText(text(row.providerSessionId), 160);
+  const memoryContext = parseMemoryContext(row.memoryContext);
+  const events = list(row.events).flatMap(parseJobEvent);
+  return {
+    jobId: text(jobId),
+    projectId: text(projectId),
+    conversationId: text(conversationId),
+    providerId: text(row.providerId),
+    model: cleanModel(text(row.model)),
+    title: durableJobText(text(row.title), 160) || "Agent job",
+    state,
+    createdAt: wholeNumber(row.createdAt),
+    startedAt: wholeNumber(row.startedAt),
+    completedAt: wholeNumber(row.completedAt),
+    failure: durableJobText(text(row.failure)),
+    changedFiles: distinct(list(row.changedFiles).map((path) => durableJobPath(text(path)))),
+    ...(isOneOf(kind, ["turn", "subagent"] as const) && { kind }),
+    ...(parentJobId && { parentJobId }),
+    ...(providerSessionId && { providerSessionId }),
+    ...(Array.isArray(childJobIds) && {
+      childJobIds: distinct(childJobIds.map((id) => durableJobText(text(id).trim(), 80))),
+    }),
+    ...(isOneOf(subagentDecision, ["allowed", "denied"] as const) && { subagentDecision }),
+    ...(isPlainObject(tokenUsage) && {
+      tokenUsage: cleanUsage({ tokensIn: 0, tokensOut: 0, tokensTotal: 0, ...tokenUsage }),
+    }),
+    ...(memoryContext && { memoryContext }),
+    ...(events.length > 0 && { events }),
+  };
+}
+
+function parseJobEvent(event: unknown): JobEvent[] {
+  if (!isPlainObject(event) || !isOneOf(event.kind, JOB_EVENT_KINDS)) return [];
+  const label = durableJobLabel(text(event.label), 180);
+  return label === "" ? [] : [{ at: wholeNumber(event.at), kind: event.kind, label }];
+}
+
+function parseMemoryContext(value: unknown): MemoryContext | undefined {
+  if (!isPlainObject(value) || !isOneOf(value.status, MEMORY_STATUSES)) return undefined;
+  const rejected = isPlainObject(value.rejected) ? value.rejected : {};
+  return durableMemoryContext({
+    status: value.status,
+    estimatedTokens: wholeNumber(value.estimatedTokens),
+    tokenBudget: wholeNumber(value.tokenBudget),
+    candidatesFound: wholeNumber(value.candidatesFound),
+    items: list(value.items)
+      .filter(isPlainObject)
+      .map(({ id, title, kind, sourceType, stale }) => ({
+        id: text(id),
+        title: text(title),
+        kind: text(kind),
+        sourceType: text(sourceType),
+        stale: stale === true,
+      })),
+    rejected: Object.fromEntries(
+      Object.entries(rejected).map(([reason, count]) => [reason, wholeNumber(count)]),
+    ),
+    failure: text(value.failure),
+  });
+}
+
+/**
+ * What ran when Vantor ended will never be heard of again. Sub-agents of a turn that the user had
+ * cancelled have stopped with it.
+ */
+function reconcileJobsAfterLoad(jobs: Jobs): Jobs {
+  const byId = new Map(jobs.map((job) => [job.jobId, job]));
+  return jobs.map((job) => {
+    const stoppable = job.kind === "subagent" && (isOpenJob(job) || job.state === "unknown");
+    const ended = stoppable ? endedAncestor(job, byId) : undefined;
+    if (ended) {
+      const completedAt = ended.completedAt || job.startedAt;
+      return { ...job, state: "stopped", failure: "", completedAt };
+    }
+    const ranOn = ["queued", "running", "waiting_for_approval"].includes(job.state);
+    return ranOn ? { ...job, state: "unknown", completedAt: 0 } : job;
+  });
+}
+
+function endedAncestor(job: Job, byId: ReadonlyMap<string, Job>): Job | undefined {
+  const visited = new Set([job]);
+  let ancestor = byId.get(job.parentJobId ?? "");
+  while (ancestor && !visited.has(ancestor)) {
+    if (ancestor.state === "canceled" || ancestor.state === "stopped") return ancestor;
+    visited.add(ancestor);
+    ancestor = byId.get(ancestor.parentJobId ?? "");
+  }
+  return undefined;
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function list(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function distinct(texts: readonly string[]): string[] {
+  return [...new Set(texts)].filter(Boolean);
+}

@@ -1,0 +1,195 @@
+import { join } from "node:path";
+import { quarantineCorruptFile, readTextIfPresent } from "../../../base/atomic-file";
+import { quietly } from "../../../base/quietly";
+import { createStateFile } from "../../../base/state-file";
+import { isOpenJob, type Job, type JobEvent } from "../../../common/jobs";
+import { createListDocument } from "../list-document";
+import type { SubagentChange } from "../turns/provider-adapter";
+import {
+  appendJobEvent,
+  beginJob,
+  type JobEnd,
+  type JobStart,
+  type Jobs,
+  jobsForProject,
+  noteJobFiles,
+  settleJob,
+  syncOpenJobStateFromPhase,
+  upsertSubagentJob,
+} from "./job-changes";
+import { parseJobStore } from "./jobs-parser";
+
+interface JobsInput {
+  userDataRoot: string;
+  /** After each write. */
+  onChange?(): void;
+  /** A job has just succeeded. */
+  onSettled?(job: Job): void;
+}
+
+/** The file was broken. Its content is kept at `quarantinePath`. */
+class JobsStoreRecoveryError extends Error {
+  override readonly name = "JobsStoreRecoveryError";
+
+  constructor(
+    reason: string,
+    readonly quarantinePath: string,
+  ) {
+    super(
+      `The jobs store was corrupt (${reason}) and was preserved for recovery at ${quarantinePath}.`,
+    );
+  }
+}
+
+export type JobsStore = ReturnType<typeof createJobsSession>;
+
+/**
+ * The record of every turn that ran in a project, and of its sub-agents, in `jobs.json`. A store
+ * that was broken stays shut until Vantor starts again.
+ */
+export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInput) {
+  const path = join(userDataRoot, "jobs.json");
+  const documentOf = createListDocument<Job>("jobs", inFileOrder);
+  const file = createStateFile<Jobs>({
+    path,
+    current: () => jobs,
+    serialize: (all) => documentOf({}, all),
+    ...(onChange && { onSaved: onChange }),
+  });
+  let jobs: Jobs | undefined;
+  let loading: Promise<void> | undefined;
+
+  /** Every job there is now: whoever waited for the load finds what others changed since. */
+  async function all(): Promise<Jobs> {
+    if (!jobs) await ready();
+    return jobs ?? [];
+  }
+
+  async function ready() {
+    loading ??= load().catch((error) => {
+      // One that only can't be read now may be readable the next time.
+      if (!(error instanceof JobsStoreRecoveryError)) loading = undefined;
+      throw error;
+    });
+    await loading;
+  }
+
+  async function load() {
+    const text = await readTextIfPresent(path);
+    const stored = text === undefined ? [] : await parseOrSetAside(text);
+    if (text === undefined || documentOf({}, stored).equals(Buffer.from(text))) file.adopt(stored);
+    jobs = stored;
+    // Whoever waits for the load goes on at once: others would overtake them meanwhile.
+    void quietly(file.save);
+  }
+
+  async function parseOrSetAside(text: string): Promise<Jobs> {
+    try {
+      return parseJobStore(JSON.parse(text));
+    } catch (error) {
+      const reason = error instanceof SyntaxError ? "invalid JSON" : (error as Error).message;
+      throw new JobsStoreRecoveryError(reason, await quarantineCorruptFile(path));
+    }
+  }
+
+  async function change(apply: (current: Jobs) => Jobs): Promise<void> {
+    if (!jobs) await ready();
+    jobs = apply(jobs ?? []);
+  }
+
+  /** Progress of a running job, of which there can be much. Nobody waits for it. */
+  async function note(apply: (current: Jobs) => Jobs): Promise<void> {
+    await change(apply);
+    file.saveSoon();
+  }
+
+  return {
+    list: async (projectId: string | null): Promise<Job[]> =>
+      jobsForProject(await all(), projectId),
+
+    /** In any project. */
+    hasOpen: async (): Promise<boolean> => (await all()).some(isOpenJob),
+
+    async begin(start: JobStart): Promise<void> {
+      await change((current) => beginJob(current, start, nowSeconds()));
+      await file.save();
+    },
+
+    /** Answers the sub-agents that stopped with the turn. */
+    async settle(end: JobEnd): Promise<Job[]> {
+      let changed: Job[] = [];
+      await change((before) => {
+        const after = settleJob(before, end, nowSeconds());
+        changed = after.filter((job, index) => job !== before[index]);
+        return after;
+      });
+      await file.save();
+      for (const job of changed) if (job.state === "succeeded") tellSettled(job);
+      return changed.filter(({ kind, state }) => kind === "subagent" && state === "stopped");
+    },
+
+    noteFiles: (conversationId: string, files: readonly string[]) =>
+      note((current) => noteJobFiles(current, conversationId, files)),
+    noteEvent: (conversationId: string, event: JobEvent) =>
+      note((current) => appendJobEvent(current, conversationId, event)),
+    notePhase: (conversationId: string, phase: string, busy: boolean) =>
+      note((current) => syncOpenJobStateFromPhase(current, conversationId, phase, busy)),
+
+    /** Nothing when the sub-agent belongs to no running turn. */
+    async noteSubagent(conversationId: string, report: SubagentChange): Promise<Job | undefined> {
+      let job: Job | undefined;
+      await change((current) => {
+        const result = upsertSubagentJob(current, conversationId, report, nowSeconds());
+        job = result.job;
+        return result.jobs;
+      });
+      await file.save();
+      return job;
+    },
+
+    /** Settles when nothing waits for the disk any longer. */
+    idle: file.save,
+  };
+
+  function tellSettled(job: Job) {
+    try {
+      onSettled?.(job);
+    } catch (error) {
+      console.warn("A settled job could not be passed on", error);
+    }
+  }
+}
+
+function nowSeconds() {
+  return Math.floor(Date.now() / 1000);
+}
+
+/** Optional fields only where they are known. */
+function inFileOrder(job: Job): Job {
+  const { jobId, projectId, conversationId, providerId, model, title, state } = job;
+  const { createdAt, startedAt, completedAt, failure, changedFiles } = job;
+  const { kind, parentJobId, providerSessionId, childJobIds, subagentDecision } = job;
+  const { tokenUsage, memoryContext, events } = job;
+  return {
+    jobId,
+    projectId,
+    conversationId,
+    providerId,
+    model,
+    title,
+    state,
+    createdAt,
+    startedAt,
+    completedAt,
+    failure,
+    changedFiles,
+    ...(kind && { kind }),
+    ...(parentJobId && { parentJobId }),
+    ...(providerSessionId && { providerSessionId }),
+    ...(childJobIds && { childJobIds }),
+    ...(subagentDecision && { subagentDecision }),
+    ...(tokenUsage && { tokenUsage }),
+    ...(memoryContext && { memoryContext }),
+    ...(events && { events }),
+  };
+}

@@ -1,0 +1,153 @@
+import type { PolicyDecision } from "../../../common/settings";
+
+/** The access to one project that the user granted a turn. */
+export interface TurnProjectAccess {
+  conversationId: string;
+  turnId: number;
+  projectId: string;
+  projectPath: string;
+  readAllowed: boolean;
+  writeAllowed: boolean;
+}
+
+/** Bounds how often an agent may use the tools of outside servers without Vantor's proxy noticing. */
+export interface McpReleaseLedger {
+  release(toolName: string): boolean;
+  confirm(toolName: string): void;
+  tripped(): boolean;
+}
+
+/** What the policy lets an agent's own tools do, for the providers that speak ACP. */
+export interface CursorPolicy {
+  readableRoots: string[];
+  writableRoots: string[];
+  /** Roots that may be read but never written. */
+  deniedWriteRoots?: string[];
+  readAllowed: boolean;
+  terminalPolicy: PolicyDecision;
+  safeguardEnabled: boolean;
+  safeguardPatterns: string[];
+  shellBlocked: boolean;
+  editAllowed: boolean;
+  deleteAllowed: boolean;
+  moveAllowed: boolean;
+  brokerToolsAllowed: boolean;
+}
+
+/** The titles under which the agent may use Vantor's tools without asking. */
+export interface ApprovalTitles {
+  retrievalMcpTitles: string[];
+  browserControlTitles: string[];
+  workspaceMoveTitles: string[];
+  brokeredMcpToolTitles: string[];
+}
+
+/** What the agent of one ACP turn may do without asking. */
+export interface CursorPermission extends CursorPolicy, ApprovalTitles {
+  brokerLedger?: McpReleaseLedger;
+  /** Told of a refused tool that claims to be Vantor's. */
+  onSpoofedMcpTitle(title: string): void;
+}
+
+/** What the agent of one Codex turn may do. */
+export interface ChatGptPermission {
+  readAllowed: boolean;
+  /** In execute mode the agent then works in a sandbox that lets it write. */
+  writeAllowed: boolean;
+  /** Beside the working folder, and as writable as that. */
+  extraRoots?: string[];
+  readOnlyRoots?: string[];
+  deniedWriteRoots?: string[];
+}
+
+/** The read-only roots of a turn, and the folder of all attachments, which is never written. */
+interface ReadOnlyRoots {
+  roots: readonly string[];
+  attachmentsFolder: string;
+}
+
+/** Without empty entries and repeats, in the order of first occurrence. */
+export function uniqueRoots(...lists: readonly (readonly string[] | undefined)[]): string[] {
+  return [...new Set(lists.flatMap((list) => list ?? []))].filter(Boolean);
+}
+
+/** The policy of a Cursor turn where the application's wiring has none. */
+export function defaultCursorPermission(roots: string[]): CursorPolicy {
+  return {
+    ...deniedClaudePermission(),
+    readableRoots: roots,
+    writableRoots: roots,
+    readAllowed: true,
+    terminalPolicy: "ask",
+    shellBlocked: false,
+    editAllowed: true,
+  };
+}
+
+/** The policy of a Claude account turn without a project or without wiring. */
+export function deniedClaudePermission(): CursorPolicy {
+  return {
+    readableRoots: [],
+    writableRoots: [],
+    readAllowed: false,
+    terminalPolicy: "block",
+    safeguardEnabled: false,
+    safeguardPatterns: [],
+    shellBlocked: true,
+    editAllowed: false,
+    deleteAllowed: false,
+    moveAllowed: false,
+    brokerToolsAllowed: false,
+  };
+}
+
+/**
+ * Narrows the policy to what the user granted the turn. The agent's own delete and move tools stay
+ * shut: Vantor's move tool does that work.
+ */
+export function restrictPermission(
+  policy: CursorPolicy,
+  access: TurnProjectAccess | null,
+): CursorPolicy {
+  const readAllowed = policy.readAllowed && access?.readAllowed === true;
+  const editAllowed = policy.editAllowed && access?.writeAllowed === true;
+  return {
+    ...policy,
+    readableRoots: readAllowed ? policy.readableRoots : [],
+    writableRoots: editAllowed ? policy.writableRoots : [],
+    readAllowed,
+    editAllowed,
+    deleteAllowed: false,
+    moveAllowed: false,
+  };
+}
+
+export function addReadOnlyRoots(
+  policy: CursorPolicy,
+  { roots, attachmentsFolder }: ReadOnlyRoots,
+): CursorPolicy {
+  if (!policy.readAllowed || roots.length === 0) return policy;
+  return {
+    ...policy,
+    readableRoots: uniqueRoots(policy.readableRoots, roots),
+    deniedWriteRoots: uniqueRoots(policy.deniedWriteRoots, roots, [attachmentsFolder]),
+  };
+}
+
+/** The same narrowing for the Codex providers. */
+export function chatGptPermission(
+  policy: ChatGptPermission,
+  access: TurnProjectAccess | null,
+  { roots, attachmentsFolder }: ReadOnlyRoots,
+): ChatGptPermission {
+  const readAllowed = policy.readAllowed && access?.readAllowed === true;
+  const readOnlyRoots = uniqueRoots(policy.readOnlyRoots, roots);
+  const deniedWriteRoots = uniqueRoots(policy.deniedWriteRoots, roots, [attachmentsFolder]);
+  return {
+    readAllowed,
+    writeAllowed: policy.writeAllowed && access?.writeAllowed === true,
+    ...(policy.extraRoots && { extraRoots: policy.extraRoots }),
+    ...(readAllowed && readOnlyRoots.length > 0 && { readOnlyRoots }),
+    ...(roots.length > 0 && { deniedWriteRoots }),
+  };
+}

@@ -1,0 +1,79 @@
+import { wordsOfUser } from "../../../common/agent-answers";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import type { Turn } from "./conversation-lanes";
+import type { ExecutionProject } from "./execution-project";
+import { referencedPeerRoots, type WorkspaceRoot } from "./peer-projects";
+import type { TurnProjectAccess } from "./provider-permissions";
+import { TurnRefusal } from "./turn-end";
+
+/** The projects that the user lets the turn reach: its own, and those that the message names. */
+export async function requestProjectAccess(
+  input: AgentHostInputs,
+  turn: Turn,
+  project: ExecutionProject,
+  typedText: string,
+): Promise<WorkspaceRoot[]> {
+  const { conversationId, turnId, mode, providerId } = turn;
+  const roots = await openWorkspaceRoots(input, project);
+  turn.keep({ stop: () => input.finishProjectAccess?.(conversationId, turnId) });
+
+  /** While the user is asked, the turn holds the project already, so that a revoke finds it. */
+  async function ask({ id, path }: ExecutionProject, capability: "read" | "write") {
+    turn.signal.throwIfAborted();
+    const asked = { projectId: id, projectPath: path };
+    const question = { conversationId, turnId, ...asked, providerId, mode, capability };
+    const allowed = (await input.authorizeProjectAccess?.(question)) ?? true;
+    turn.signal.throwIfAborted();
+    return allowed;
+  }
+  function hold({ id, path }: ExecutionProject): TurnProjectAccess {
+    const closed = { readAllowed: false, writeAllowed: false };
+    const access = { conversationId, turnId, projectId: id, projectPath: path, ...closed };
+    turn.accesses.push(access);
+    return access;
+  }
+
+  const own = hold(project);
+  own.readAllowed = await ask(project, "read");
+  if (!own.readAllowed) throw new TurnRefusal("Failed", "Project access was denied.");
+  own.writeAllowed = mode === "execute" && (await ask(project, "write"));
+  if (mode === "execute" && !own.writeAllowed) {
+    throw new TurnRefusal("Failed", "Project write access was denied.");
+  }
+
+  const named = referencedPeerRoots(wordsOfUser(typedText), roots);
+  if (named.ambiguous.length > 0) {
+    const names = named.ambiguous.join(", ");
+    throw new TurnRefusal("Failed", `Project reference is ambiguous: ${names}.`);
+  }
+  for (const peer of named.roots) {
+    const access = hold(peer);
+    access.readAllowed = await ask(peer, "read");
+    if (!access.readAllowed) {
+      throw new TurnRefusal("Failed", `Project read access was denied for ${peer.name}.`);
+    }
+  }
+  return roots.filter((root) => root.execution || named.roots.includes(root));
+}
+
+/** The turn's own project and every visible one that can be found. */
+async function openWorkspaceRoots(
+  { projects }: AgentHostInputs,
+  execution: ExecutionProject,
+): Promise<WorkspaceRoot[]> {
+  const [registered, summaries] = await Promise.all([
+    projects.loadProjects(),
+    projects.listProjects(),
+  ]);
+  const nameOf = (id: string) => summaries.find((each) => each.id === id)?.name || id;
+  const peers = registered.filter(({ id, visible }) => visible && id !== execution.id);
+  const found = await Promise.all(
+    peers.map(async ({ id }) => {
+      const path = await projects
+        .resolveProjectPath({ rootId: id, relativePath: "" })
+        .catch(() => undefined);
+      return path === undefined ? [] : [{ id, name: nameOf(id), path, execution: false }];
+    }),
+  );
+  return [{ ...execution, name: nameOf(execution.id), execution: true }, ...found.flat()];
+}

@@ -1,0 +1,116 @@
+import { visibleUserText } from "../../../common/user-display";
+import { approvalText } from "../../security/approval-text";
+import { resolveSubagentPolicy, subagentCapability } from "../../security/subagent-policy";
+import type { Services } from "../../services";
+import { vantorRootFor } from "../documents/vantor-folder";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import {
+  type ChatGptPermission,
+  type CursorPolicy,
+  deniedClaudePermission,
+} from "./provider-permissions";
+
+const SUBAGENT_APPROVAL_MS = 10 * 60 * 1000;
+
+type Permissions = Pick<
+  AgentHostInputs,
+  | "chatgptPermission"
+  | "openaiApiPermission"
+  | "claudePermission"
+  | "cursorPermission"
+  | "authorizeSubagents"
+>;
+
+/** What the security policy lets agents do, read afresh for every turn. */
+export function createTurnPermissions(services: Services): Permissions {
+  const { approvals, requireSecurity, settings, terminalProfiles, userDataRoot } = services;
+  const vantorRoot = vantorRootFor(userDataRoot);
+
+  async function allows(...actions: string[]): Promise<boolean[]> {
+    const decisions = actions.map((action) => requireSecurity().decision(action));
+    return (await Promise.all(decisions)).map((decision) => decision === "allow");
+  }
+
+  async function safeguard(): Promise<
+    Pick<CursorPolicy, "safeguardEnabled" | "safeguardPatterns">
+  > {
+    const { enabled, patterns, organizationPatterns } = (await requireSecurity().policy())
+      .safeguard;
+    return { safeguardEnabled: enabled, safeguardPatterns: [...patterns, ...organizationPatterns] };
+  }
+
+  async function codexPermission(): Promise<ChatGptPermission> {
+    const [read = false, write = false] = await allows("filesystem.read", "filesystem.write");
+    return { readAllowed: read, writeAllowed: read && write, extraRoots: [vantorRoot] };
+  }
+
+  return {
+    chatgptPermission: codexPermission,
+    openaiApiPermission: codexPermission,
+
+    async claudePermission(projectPath) {
+      if (projectPath === null) return deniedClaudePermission();
+      const roots = [projectPath, vantorRoot];
+      const [[read = false, write = false], known] = await Promise.all([
+        allows("filesystem.read", "filesystem.write"),
+        safeguard(),
+      ]);
+      return {
+        ...deniedClaudePermission(),
+        ...known,
+        readableRoots: roots,
+        writableRoots: roots,
+        readAllowed: read,
+        editAllowed: read && write,
+      };
+    },
+
+    async cursorPermission(projectPath) {
+      const roots = projectPath === null ? [] : [projectPath, vantorRoot];
+      const [[read = false, write = false], shell, known, terminals] = await Promise.all([
+        allows("filesystem.read", "filesystem.write"),
+        requireSecurity().decision("shell.restart"),
+        safeguard(),
+        terminalProfiles(),
+      ]);
+      return {
+        ...deniedClaudePermission(),
+        ...known,
+        readableRoots: roots,
+        writableRoots: roots,
+        readAllowed: read,
+        editAllowed: write,
+        terminalPolicy: terminals.defaultAgentPolicy,
+        shellBlocked: shell === "block",
+      };
+    },
+
+    /** Only a provider that keeps to a "no" may start sub-agents, and only when nothing forbids it. */
+    async authorizeSubagents({ providerId, conversationId, text, signal }) {
+      const { supported, denyEnforced, ask, label } = subagentCapability(providerId);
+      if (!supported || !denyEnforced || ask !== "per_job") return false;
+      const [{ subagentPolicy }, decision] = await Promise.all([
+        settings.load(),
+        requireSecurity().decision("agent.subagent_spawn"),
+      ]);
+      const policy = resolveSubagentPolicy(subagentPolicy, decision);
+      if (policy !== "ask") return policy === "allow";
+      const outcome = await approvals.request(
+        {
+          // Without a job the answer can't count for more than this turn.
+          jobId: "",
+          conversationId,
+          capability: "agent.subagent_spawn",
+          connection: "",
+          actionClass: "agent.subagent",
+          ...approvalText(`${label} may start sub-agents for: ${visibleUserText(text)}`),
+        },
+        SUBAGENT_APPROVAL_MS,
+        signal,
+        undefined,
+        false,
+      );
+      return outcome === "allow";
+    },
+  };
+}

@@ -1,0 +1,186 @@
+import { quietly } from "../../../base/quietly";
+import { activityBegin, emptyActivity } from "../../../common/agent-activity";
+import { errorName } from "../../../common/error-name";
+import type { ProviderId } from "../../../common/settings";
+import type { ConversationLedger } from "../chats/conversation-ledger";
+import type { AgentHostInputs } from "./agent-host-inputs";
+import type { LaunchChoice } from "./agent-launch";
+import type { ConversationLanes, Turn } from "./conversation-lanes";
+import type { ExecutionProject } from "./execution-project";
+import { startFixture } from "./fixture-provider";
+import type { ProviderTurn, UsageDelta } from "./provider-adapter";
+import { providerFields, userMcpBridge } from "./provider-fields";
+import { type TurnEnds, TurnRefusal, type TurnResult } from "./turn-end";
+import type { TurnEvents } from "./turn-events";
+import { type PreparedTurn, prepareTurn, type TurnMessage } from "./turn-preparation";
+import { turnPrompt, withKnowledgePaths, withVantorFiles, withWorkspaceRoots } from "./turn-prompt";
+
+/** A message that has become a turn. */
+export interface AcceptedMessage {
+  turn: Turn;
+  message: TurnMessage;
+  project: ExecutionProject | null;
+  launch: LaunchChoice;
+}
+
+export interface TurnRunParts {
+  input: AgentHostInputs;
+  lanes: ConversationLanes;
+  ledger: ConversationLedger;
+  events: TurnEvents;
+  ends: TurnEnds;
+  /** The conversation that the user has open. */
+  active: { id: string };
+}
+
+/** Takes a turn from its acceptance to the provider, and waits for the provider's answer. */
+export function createTurnRun({ input, lanes, ledger, events, ends, active }: TurnRunParts) {
+  /** Settles when the provider has the turn, or when the turn is over before that. */
+  async function run({ turn, message, project, launch }: AcceptedMessage): Promise<void> {
+    const { conversationId } = turn;
+    try {
+      const prepared = await prepareTurn(input, events, turn, message, project);
+      await record(turn, message, project);
+      const work = await handOver(turn, message, prepared, launch);
+      turn.signal.throwIfAborted();
+      input.attachments?.commit(message.text);
+      events.tell(conversationId, "status", "Provider running");
+      beginJob(turn, message, prepared);
+      void quietly(() => follow(turn, work));
+    } catch (failure) {
+      // Whoever has ended the turn has told the user.
+      if (!lanes.isCurrent(turn)) return;
+      ends.refuse(turn, failure instanceof TurnRefusal ? failure : new TurnRefusal("Failed"));
+      if (!(failure instanceof TurnRefusal)) throw failure;
+    }
+  }
+
+  /** From now on the message outlives a crash. */
+  async function record(turn: Turn, { text }: TurnMessage, project: ExecutionProject | null) {
+    const { conversationId: id, providerId, mode } = turn;
+    const modelId = input.modelFor?.(providerId) ?? "";
+    try {
+      await Promise.all([
+        ...(active.id === id ? [ledger.noteActive(id)] : []),
+        ledger.noteAccepted({
+          id,
+          projectId: project?.id ?? null,
+          providerId,
+          modelId,
+          mode,
+          text,
+        }),
+      ]);
+    } catch (error) {
+      console.warn("A message could not be written down", error);
+      throw new TurnRefusal("Failed");
+    }
+    turn.signal.throwIfAborted();
+  }
+
+  /** Everything is ready: the answer only has to be called. */
+  async function handOver(
+    turn: Turn,
+    message: TurnMessage,
+    prepared: PreparedTurn,
+    launch: LaunchChoice,
+  ): Promise<() => Promise<TurnResult>> {
+    const { conversationId, providerId } = turn;
+    const text = deliveredPrompt(turn, message, prepared);
+    if (launch.kind === "fixture") {
+      const run = startFixture(launch, {
+        text,
+        cwd: prepared.cwd,
+        mcp: userMcpBridge(prepared.mcp),
+        onText: (line) => hear(turn, line),
+      });
+      turn.keep(run);
+      return () => run.result;
+    }
+
+    const id = providerId as ProviderId;
+    const adapter = input.providers[id];
+    if (!adapter) throw new Error("The provider is gone");
+    const fields = await providerFields(input, id, turn, prepared);
+    let usage: UsageDelta | undefined;
+    const providerTurn: Omit<ProviderTurn, "signal"> = {
+      mode: turn.mode,
+      text,
+      conversationId,
+      ...fields,
+      earlierTurns: ledger.earlierTurns(conversationId),
+      openTools: () => turn.openTools?.(),
+      onText: (line) => hear(turn, line),
+      onUsage: (delta) => {
+        usage = delta;
+      },
+      onActivity: (signal) => events.reportActivity(turn, signal),
+      ...(id === "claude" && {
+        onPlanSubmission: (plan: string) => {
+          turn.submittedPlan = plan;
+        },
+      }),
+      ...(id === "openai-chatgpt" && {
+        onSubagent: (change) => void events.recordSubagent(turn, change),
+      }),
+    };
+    return async () => {
+      // Unlike the turn's own signal, this one keeps still when the turn has ended by itself.
+      const cancelled = new AbortController();
+      const letGo = turn.keep({ stop: () => cancelled.abort() });
+      try {
+        const { signal } = cancelled;
+        return { outcome: await adapter.sendTurn({ ...providerTurn, signal }), usage };
+      } finally {
+        letGo();
+      }
+    };
+  }
+
+  /** What a turn says after its end is for nobody. */
+  function hear(turn: Turn, line: string) {
+    if (lanes.isCurrent(turn)) events.say(turn.conversationId, line);
+  }
+
+  function deliveredPrompt({ conversationId, mode }: Turn, { text }: TurnMessage, p: PreparedTurn) {
+    const isNamed = ledger.snapshot(conversationId)?.titleGenerated === true;
+    const head = turnPrompt(mode, text, p.project?.path ?? null, !isNamed);
+    const withRoots = withWorkspaceRoots(head, p.workspaceRoots);
+    const withKnowledge = withKnowledgePaths(withRoots, p.knowledgePaths);
+    return p.preamble + withVantorFiles(withKnowledge, p.vantorFiles);
+  }
+
+  function beginJob(turn: Turn, { text }: TurnMessage, prepared: PreparedTurn) {
+    const { project, memoryContext, subagentDecision } = prepared;
+    const { jobs } = input;
+    if (!project || !jobs) return;
+    const { conversationId, providerId } = turn;
+    turn.activity = emptyActivity();
+    activityBegin(turn.activity, Date.now());
+    void quietly(() =>
+      jobs.begin({
+        conversationId,
+        projectId: project.id,
+        providerId,
+        title: text,
+        model: input.modelFor?.(providerId) ?? "",
+        ...(memoryContext && { memoryContext }),
+        ...(subagentDecision && { subagentDecision }),
+      }),
+    );
+  }
+
+  async function follow(turn: Turn, work: () => Promise<TurnResult>) {
+    let result: TurnResult;
+    try {
+      result = await work();
+    } catch (error) {
+      // Its text may hold what the provider was sent, and so a key.
+      console.warn("A provider failed instead of answering:", errorName(error));
+      result = { outcome: "failed" };
+    }
+    await ends.settle(turn, result);
+  }
+
+  return run;
+}

@@ -1,0 +1,43 @@
+import { request, type WebAnswer } from "../../../base/http-request";
+import { outsideAddress } from "../../core/outside-addresses";
+
+const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
+
+/** What went wrong with the service, in one line for the user. */
+export class ClaudeApiFailure extends Error {}
+
+interface ClaudeApiQuestion {
+  /** With its query. */
+  path: string;
+  key: string;
+  /** Sent as JSON; without one the service is only read. */
+  body?: unknown;
+  timeoutMs: number;
+  signal?: AbortSignal | undefined;
+  texts: { rejected: string; failed: string };
+}
+
+/** The service's answer when it is a good one. Else throws what the user is told. */
+export async function askClaudeApi(question: ClaudeApiQuestion): Promise<WebAnswer> {
+  const { path, key, body, timeoutMs, signal, texts } = question;
+  const headers = { "x-api-key": key, "anthropic-version": "2023-06-01" };
+  const sent = body !== undefined && {
+    method: "POST",
+    headers: { ...headers, "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+  };
+  const answer = await request({
+    url: outsideAddress("anthropic") + path,
+    headers,
+    timeoutMs,
+    signal,
+    ...sent,
+    maxBytes: MAX_ANSWER_BYTES,
+  });
+  signal?.throwIfAborted();
+  if ("failure" in answer) throw new ClaudeApiFailure(texts.failed);
+  const { status } = answer;
+  if (status === 401 || status === 403) throw new ClaudeApiFailure(texts.rejected);
+  if (status < 200 || status > 299) throw new ClaudeApiFailure(texts.failed);
+  return answer;
+}

@@ -1,0 +1,287 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import {
+  type ApiAnswer,
+  type ApiRequest,
+  startAnthropicApi,
+} from "../../../test/fakes/anthropic-api";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import type { ProviderTurn } from "../../agent/turns/provider-adapter";
+import { createKeyring } from "../../security/keyring";
+import { createClaudeApiSession } from "./claude-api";
+
+const KEY = ["sk-ant", "made-up-key-1234"].join("-");
+const MODELS = {
+  data: [
+    { id: "claude-old", created_at: "2024" },
+    { id: "claude-b", display_name: "Claude B", created_at: "2026" },
+    { id: "claude-a", created_at: "2026" },
+    { id: "undated" },
+    { name: "no id" },
+  ],
+};
+
+const say = (text: string, more = {}) => ({ body: { content: [{ type: "text", text }], ...more } });
+const use = (id: string, name: string, input = {}) => ({ type: "tool_use", id, name, input });
+
+/** A session with a key, whose model gives these replies one after another. */
+async function open(
+  replies: (ApiAnswer | Promise<ApiAnswer>)[] = [],
+  models: ApiAnswer = { body: MODELS },
+) {
+  const answers = [...replies];
+  const answer = (request: ApiRequest) =>
+    request.url.startsWith("/v1/models") ? models : (answers.shift() ?? say("Done."));
+  const api = await startAnthropicApi(answer);
+  const userDataRoot = join(temporaryFolder(), "data");
+  const keyring = createKeyring({ userDataRoot, knownProjectIds: async () => [] });
+  await keyring.create({ passphrase: "correct horse" });
+  const session = createClaudeApiSession({ keyring, onStatus: () => undefined });
+  session.setPreferences({ enabled: { "claude-a": true, "claude-old": true }, selected: null });
+  await session.connect({ key: KEY });
+
+  async function send(turn: Partial<ProviderTurn> = {}) {
+    const told: unknown[] = [];
+    const outcome = await session.sendTurn({
+      mode: "execute",
+      text: "Hello",
+      cwd: "/",
+      conversationId: "chat",
+      signal: new AbortController().signal,
+      onText: (line) => told.push(line),
+      onUsage: (usage) => told.push(usage),
+      onActivity: ({ op, ...more }) => "phase" in more && told.push(`${op}: ${more.phase}`),
+      ...turn,
+    });
+    return [...told, outcome];
+  }
+  const messages = () => api.requests.filter(({ url }) => url === "/v1/messages");
+  return { keyring, session, send, messages, api, userDataRoot };
+}
+
+test("keeps the key in the keyring alone, and shows the newest models first", async () => {
+  const { keyring, session, send, userDataRoot } = await open();
+  const view = await session.status();
+  expect(view).toMatchObject({
+    connected: true,
+    detail: "sk-ant-…1234",
+    selectedModel: "claude-a",
+  });
+  expect(view.models).toEqual([
+    { id: "claude-a", label: "claude-a", enabled: true },
+    { id: "claude-b", label: "Claude B", enabled: false },
+    { id: "claude-old", label: "claude-old", enabled: true },
+    { id: "undated", label: "undated", enabled: false },
+  ]);
+  expect(() => execFileSync("grep", ["-r", KEY, userDataRoot])).toThrow();
+  keyring.lock();
+  expect(session.view()).toMatchObject({ connected: false, models: [] });
+  expect((await send()).slice(-2)).toEqual([
+    "Unlock the vault in Security before connecting an API key.",
+    "failed",
+  ]);
+  await keyring.unlock({ passphrase: "correct horse" });
+  await session.disconnect();
+  expect(await keyring.list()).toEqual([]);
+  expect((await send()).slice(-2)).toEqual(["Claude API key is not configured.", "failed"]);
+});
+
+const endless = { data: [], has_more: true, last_id: "same" };
+test.each<[string, unknown, ApiAnswer]>([
+  ["API key required.", { key: "with a blank" }, { body: MODELS }],
+  ["Claude model list rejected the key.", { key: KEY }, { status: 401, body: "" }],
+  ["Claude model list failed.", { key: KEY }, { status: 302, body: "" }],
+  ["Claude model list returned invalid JSON.", { key: KEY }, { body: "<html>" }],
+  ["Claude model list returned an invalid pagination cursor.", { key: KEY }, { body: endless }],
+])("a key is refused with: %s", async (detail, payload, models) => {
+  const { keyring, session } = await open([], models);
+  await session.disconnect();
+  expect(await session.connect(payload)).toMatchObject({
+    connected: false,
+    pending: false,
+    detail,
+  });
+  expect(await keyring.list()).toEqual([]);
+});
+
+test("keeps no key that is still being checked when the user signs out", async () => {
+  const { keyring, session } = await open();
+  await session.disconnect();
+  const checked = session.connect({ key: KEY });
+  await session.disconnect();
+  expect(await checked).toMatchObject({ connected: false, pending: false });
+  expect(await keyring.list()).toEqual([]);
+});
+
+test("runs the model's tools, and sends it their results without the key", async () => {
+  const usage = { input_tokens: 10, output_tokens: 2 };
+  const { send, messages } = await open([
+    {
+      body: {
+        content: [{ type: "text", text: "" }, use("1", "read"), use("2", "vantor_mcp")],
+        usage,
+      },
+    },
+    { body: { content: [use("3", "write", { a: 1 })], usage } },
+    say(`One\nThe key is ${KEY}.\nIts owner is the bearer.\n\nEnd`, { usage }),
+  ]);
+  const calls: unknown[] = [];
+  const tool = (name: string) => ({ name, description: name, input_schema: {} });
+  const turn: Partial<ProviderTurn> = {
+    workspace: {
+      tools: [tool("read"), tool("write")],
+      mutationTools: ["write"],
+      async call(name, input) {
+        calls.push([name, input]);
+        return { ok: name === "read", content: `The key is ${KEY}` };
+      },
+    },
+    mcp: {
+      tools: () =>
+        ["vantor_mcp", "other"].map((name) => ({ name, description: "", inputSchema: null })),
+      call: async () => ({ ok: true, text: "outside" }),
+    },
+  };
+  expect(await send(turn)).toEqual([
+    "phase: Processing",
+    "phase: Using tools",
+    "phase: Processing",
+    "phase: Editing files",
+    "phase: Processing",
+    "phase: Writing response",
+    "One",
+    "The key is .",
+    "",
+    "",
+    "End",
+    { modelId: "claude-a", tokensIn: 30, tokensOut: 6, tokensTotal: 36 },
+    "completed",
+  ]);
+  expect(calls).toEqual([
+    ["read", {}],
+    ["write", { a: 1 }],
+  ]);
+  const [first, second, third] = messages().map(({ body }) => body);
+  expect(first).toMatchObject({ model: "claude-a", max_tokens: 8192 });
+  expect(first.tools).toEqual([
+    tool("read"),
+    tool("write"),
+    {
+      name: "vantor_mcp",
+      description: "vantor_mcp",
+      input_schema: { type: "object", additionalProperties: false },
+    },
+  ]);
+  expect(second.messages.slice(1)).toEqual([
+    { role: "assistant", content: [use("1", "read"), use("2", "vantor_mcp")] },
+    {
+      role: "user",
+      content: [
+        { type: "tool_result", tool_use_id: "1", content: "The key is [redacted]" },
+        { type: "tool_result", tool_use_id: "2", content: "outside" },
+      ],
+    },
+  ]);
+  expect(third.messages.at(-1).content[0].is_error).toBe(true);
+
+  await send({ ...turn, mode: "ask", text: "And now?" });
+  const { body } = messages().at(-1) as ApiRequest;
+  expect(body.tools.map(({ name }: { name: string }) => name)).toEqual(["read", "vantor_mcp"]);
+  expect(body.messages).toEqual([
+    { role: "user", content: "Hello" },
+    { role: "assistant", content: "One\nThe key is .\n\n\nEnd" },
+    { role: "user", content: "And now?" },
+  ]);
+});
+
+test("knows what was said before Vantor started", async () => {
+  const { send, messages } = await open();
+  await send({
+    earlierTurns: [
+      { role: "assistant", text: "Welcome" },
+      { role: "user", text: "My name is Ada." },
+      { role: "assistant", text: " " },
+    ],
+  });
+  expect(messages()[0]?.body.messages).toEqual([
+    { role: "user", content: "My name is Ada." },
+    { role: "user", content: "Hello" },
+  ]);
+});
+
+const many = Array.from({ length: 9 }, (_, index) => use(String(index), "read"));
+const rounds = Array.from({ length: 8 }, () => ({ body: { content: [use("1", "read")] } }));
+test.each<[string, ApiAnswer[], string]>([
+  ["a rejected key", [{ status: 403, body: "" }], "Claude chat request was rejected."],
+  ["a busy service", [{ status: 529, body: "" }], "Claude chat request failed."],
+  ["no JSON", [{ body: "<html>" }], "Claude chat returned invalid JSON."],
+  ["nothing", [{ body: { content: [] } }], "Claude chat returned invalid JSON."],
+  [
+    "a strange block",
+    [{ body: { content: [{ type: "image" }] } }],
+    "Claude chat returned invalid JSON.",
+  ],
+  [
+    "two calls of one name",
+    [{ body: { content: [use("1", "read"), use("1", "read")] } }],
+    "Claude chat returned invalid JSON.",
+  ],
+  [
+    "a tool that it wasn't offered",
+    [{ body: { content: [use("1", "write")] } }],
+    "Claude chat returned invalid JSON.",
+  ],
+  ["too many calls", [{ body: { content: many } }], "Claude chat returned invalid JSON."],
+  ["calls without end", rounds, "Claude chat returned invalid JSON."],
+  ["an answer that can't be shown", [say("Bearer abc")], "Claude chat request failed."],
+])("a turn fails at %s", async (_case, replies, text) => {
+  const { send, messages } = await open(replies);
+  const workspace = {
+    tools: [{ name: "read", description: "", input_schema: {} }],
+    mutationTools: [],
+    call: async () => ({ ok: true, content: "" }),
+  };
+  expect((await send({ workspace })).slice(-3)).toEqual(["finish: Failed", text, "failed"]);
+  await send();
+  expect(messages().at(-1)?.body.messages).toHaveLength(1);
+});
+
+test("a reply that was cut off runs no tool, and says so", async () => {
+  const content = [{ type: "text", text: "I begin" }, use("1", "read", { path: "/ho" })];
+  const { send } = await open([{ body: { content, stop_reason: "max_tokens" } }]);
+  const called = () => Promise.reject(new Error("called"));
+  const workspace = {
+    tools: [{ name: "read", description: "", input_schema: {} }],
+    mutationTools: [],
+    call: called,
+  };
+  const told = await send({ workspace });
+  expect(told).toContain("I begin");
+  expect(told.slice(-2)).toEqual([
+    "The reply was cut off: it reached the model's length limit.",
+    "failed",
+  ]);
+});
+
+test("long lines come in pieces", async () => {
+  const { send } = await open([say("x".repeat(9000))]);
+  const told = await send();
+  expect(
+    told.filter((line) => /^x+$/.test(String(line))).map((line) => String(line).length),
+  ).toEqual([4000, 4000, 1000]);
+});
+
+test.each(["cancel", "release", "stop", "disconnect"] as const)(
+  "a turn ends in silence on %s",
+  async (how) => {
+    const { session, send, messages } = await open([new Promise(() => undefined)]);
+    const cancelled = new AbortController();
+    const turn = send({ signal: cancelled.signal });
+    await expect.poll(() => messages().length).toBe(1);
+    if (how === "cancel") cancelled.abort();
+    else if (how === "release") session.release("chat");
+    else await session[how]();
+    expect(await turn).toEqual(["phase: Processing", "cancelled"]);
+  },
+);

@@ -1,0 +1,155 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openCodexStage } from "../../../test/fakes/codex-stage";
+import type { McpServerSpec, ProviderTurn } from "../../agent/turns/provider-adapter";
+
+test("hands on whole lines, and what the turn has cost", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const say = (delta: string, itemId: string, threadId = "thread-1") =>
+    codex.notify("item/agentMessage/delta", { threadId, itemId, delta });
+  say("On i", "a");
+  say("t.\nNow", "a");
+  say("of another thread\n", "x", "thread-9");
+  say("Do", "b");
+  say("ne\n\n", "b");
+  say("Bye", "c");
+  const last = { inputTokens: 7, outputTokens: 2, reasoningOutputTokens: 1, totalTokens: 10 };
+  // Once for each question to the model.
+  for (let question = 0; question < 2; question += 1) {
+    codex.notify("thread/tokenUsage/updated", { threadId: "thread-1", tokenUsage: { last } });
+  }
+  completed("thread-1", "turn-1");
+  expect(await turn.outcome).toBe("completed");
+  expect(turn.lines).toEqual(["On it.", "Now", "", "Done", "", "Bye"]);
+  expect(turn.phases).toEqual(["Starting conversation", "generating", "Completed"]);
+  expect(turn.usage).toEqual([{ modelId: "gpt-5.5", tokensIn: 14, tokensOut: 6, tokensTotal: 20 }]);
+});
+
+test("shows messages that come whole, and none of them twice", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const finish = (threadId: string, id: string, text: string) =>
+    codex.notify("item/completed", { threadId, item: { type: "agentMessage", id, text } });
+  codex.notify("item/agentMessage/delta", { threadId: "thread-1", itemId: "a", delta: "On it." });
+  finish("thread-1", "b", "Which one?\n- this");
+  finish("thread-1", "a", "On it.");
+  finish("thread-9", "c", "of another thread");
+  completed("thread-1", "turn-1");
+  await turn.outcome;
+  expect(turn.lines).toEqual(["On it.", "", "Which one?", "- this"]);
+});
+
+test("the first turn after a start has the model that the user has chosen", async () => {
+  const { codex, session, send, completed } = await openCodexStage({
+    "account/rateLimits/read": "refused",
+    "model/list": { data: [{ id: "gpt-5.5", isDefault: true }, { id: "gpt-6" }] },
+  });
+  session.setPreferences({ enabled: {}, selected: "gpt-6", effort: null });
+  session.stop();
+  const turn = send();
+  expect(await codex.asked("turn/start")).toMatchObject({ model: "gpt-6" });
+  completed("thread-1", "turn-1");
+  await turn.outcome;
+});
+
+test.each([
+  ["failed", "failed", "Failed"],
+  ["interrupted", "cancelled", "Interrupted"],
+])("a turn that Codex calls %s has %s", async (status, outcome, phase) => {
+  const { codex, send, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  completed("thread-1", "turn-1", status);
+  expect([await turn.outcome, turn.phases.at(-1), turn.usage]).toEqual([outcome, phase, []]);
+});
+
+test("opens threads that can't write, and gives each turn its own rights", async () => {
+  const { codex, send, completed, folder } = await openCodexStage();
+  const extraRoots = [join(folder, "extra")];
+  const turn = send({ permission: { readAllowed: true, writeAllowed: true, extraRoots } });
+  expect(await codex.asked("thread/start")).toMatchObject({
+    sandbox: "read-only",
+    approvalPolicy: "on-request",
+    cwd: folder,
+    runtimeWorkspaceRoots: [folder, ...extraRoots],
+    model: "gpt-5.5",
+    config: { "agents.enabled": false, "features.multi_agent": false },
+  });
+  expect(await codex.asked("turn/start")).toMatchObject({
+    approvalPolicy: "untrusted",
+    sandboxPolicy: { type: "workspaceWrite", writableRoots: [folder, ...extraRoots] },
+  });
+  completed("thread-1", "turn-1");
+  await turn.outcome;
+
+  const question = send({
+    mode: "ask",
+    permission: { readAllowed: true, writeAllowed: true, extraRoots },
+  });
+  expect(await codex.asked("turn/start", 2)).toMatchObject({
+    threadId: "thread-1",
+    sandboxPolicy: { type: "readOnly", networkAccess: false },
+  });
+  completed("thread-1", "turn-2");
+  await question.outcome;
+});
+
+const server = (name: string): McpServerSpec => ({ name, command: "node", args: ["x"], env: {} });
+const tool = { name: "vantor_mcp", description: "", inputSchema: {} };
+const bridge = { tools: () => [tool], call: async () => ({ ok: true, text: "" }) };
+const EARLIER = [{ role: "user" as const, text: "Remember 7" }];
+
+test("a conversation goes on when its tool servers change, and is told anew when its thread is gone", async () => {
+  const { codex, send, completed, session } = await openCodexStage({
+    "turn/start": ({ threadId }) => {
+      completed(threadId as string, "turn");
+      return { turn: { id: "turn" } };
+    },
+  });
+  const ask = async (more: Partial<ProviderTurn>) => {
+    const before = codex.requests.length;
+    expect(await send({ earlierTurns: EARLIER, ...more }).outcome).toBe("completed");
+    const asked = codex.requests.slice(before);
+    const prompt = asked.find(({ method }) => method === "turn/start")?.params.input;
+    const opened = asked.map(({ method }) => method).filter((method) => method !== "turn/start");
+    return { opened, isTold: JSON.stringify(prompt).includes("Remember 7") };
+  };
+  expect(await ask({})).toEqual({ opened: ["thread/start"], isTold: true });
+  expect(await ask({})).toEqual({ opened: [], isTold: false });
+  const withServer = { mcpServers: [server("vantor-workspace")] };
+  expect(await ask(withServer)).toEqual({
+    opened: ["thread/fork", "thread/archive"],
+    isTold: false,
+  });
+  // Tools of outside servers can't be changed in a thread that goes on.
+  const withTools = { ...withServer, mcp: bridge };
+  expect(await ask(withTools)).toEqual({
+    opened: ["thread/start", "thread/archive"],
+    isTold: true,
+  });
+  codex.answers["thread/fork"] = "refused";
+  expect(await ask({ mcp: bridge })).toEqual({
+    opened: ["thread/fork", "thread/start", "thread/archive"],
+    isTold: true,
+  });
+  codex.die();
+  await expect.poll(() => !session.view().connected).toBeTruthy();
+  expect((await ask({ mcp: bridge })).isTold).toBe(true);
+});
+
+test("only so many conversations keep their tool servers, and all can go on", async () => {
+  const { codex, send, completed } = await openCodexStage({
+    "turn/start": ({ threadId }) => {
+      completed(threadId as string, "turn");
+      return { turn: { id: "turn" } };
+    },
+  });
+  for (let chat = 1; chat <= 6; chat += 1) await send({ conversationId: `chat ${chat}` }).outcome;
+  expect(await codex.asked("thread/archive")).toEqual({ threadId: "thread-1" });
+  await send({ conversationId: "chat 1" }).outcome;
+  expect(codex.methods().slice(-5)).toContain("thread/unarchive");
+  expect(await codex.asked("thread/fork")).toMatchObject({ threadId: "thread-1" });
+});
