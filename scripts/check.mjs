@@ -24,6 +24,8 @@ const SUBSYSTEMS = [
   "browser",
   "plugins",
   "account",
+  "augmentations",
+  "updates",
 ];
 const LAYERS = [
   ["common", []],

@@ -130,6 +130,7 @@ async function openBroker({ ssh, database }: Servers = {}) {
       jobId: "c#1",
       mode: "execute",
       projectId: SHOP,
+      projectRoots: [],
       readableRoots: [],
       writableRoots: [],
       signal: end.signal,

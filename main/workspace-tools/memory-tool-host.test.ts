@@ -20,6 +20,7 @@ async function openHost(inputs: Partial<MemoryToolHostInput> = {}, given: Partia
     jobId: "c#3",
     mode: "execute",
     projectId: "p",
+    projectRoots: [at("app"), at("peer")],
     readableRoots: [at("app"), at("peer")],
     writableRoots: [at("app")],
     signal: new AbortController().signal,

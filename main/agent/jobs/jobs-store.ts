@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { quarantineCorruptFile, readTextIfPresent } from "../../../base/atomic-file";
+import { loadOnce } from "../../../base/load-once";
 import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
 import { isOpenJob, type Job, type JobEvent } from "../../../common/jobs";
@@ -27,20 +27,6 @@ interface JobsInput {
   onSettled?(job: Job): void;
 }
 
-/** The file was broken. Its content is kept at `quarantinePath`. */
-class JobsStoreRecoveryError extends Error {
-  override readonly name = "JobsStoreRecoveryError";
-
-  constructor(
-    reason: string,
-    readonly quarantinePath: string,
-  ) {
-    super(
-      `The jobs store was corrupt (${reason}) and was preserved for recovery at ${quarantinePath}.`,
-    );
-  }
-}
-
 export type JobsStore = ReturnType<typeof createJobsSession>;
 
 /**
@@ -56,8 +42,13 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     serialize: (all) => documentOf({}, all),
     ...(onChange && { onSaved: onChange }),
   });
+  const stored = loadOnce({
+    path,
+    parse: parseJobStore,
+    recoveryText: (reason, copy) =>
+      `The jobs store was corrupt (${reason}) and was preserved for recovery at ${copy}.`,
+  });
   let jobs: Jobs | undefined;
-  let loading: Promise<void> | undefined;
 
   /** Every job there is now: whoever waited for the load finds what others changed since. */
   async function all(): Promise<Jobs> {
@@ -66,30 +57,12 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   }
 
   async function ready() {
-    loading ??= load().catch((error) => {
-      // One that only can't be read now may be readable the next time.
-      if (!(error instanceof JobsStoreRecoveryError)) loading = undefined;
-      throw error;
-    });
-    await loading;
-  }
-
-  async function load() {
-    const text = await readTextIfPresent(path);
-    const stored = text === undefined ? [] : await parseOrSetAside(text);
-    if (text === undefined || documentOf({}, stored).equals(Buffer.from(text))) file.adopt(stored);
-    jobs = stored;
+    const { stored: known = [], text } = await stored();
+    if (jobs) return;
+    if (text === undefined || documentOf({}, known).equals(Buffer.from(text))) file.adopt(known);
+    jobs = known;
     // Whoever waits for the load goes on at once: others would overtake them meanwhile.
     void quietly(file.save);
-  }
-
-  async function parseOrSetAside(text: string): Promise<Jobs> {
-    try {
-      return parseJobStore(JSON.parse(text));
-    } catch (error) {
-      const reason = error instanceof SyntaxError ? "invalid JSON" : (error as Error).message;
-      throw new JobsStoreRecoveryError(reason, await quarantineCorruptFile(path));
-    }
   }
 
   async function change(apply: (current: Jobs) => Jobs): Promise<void> {

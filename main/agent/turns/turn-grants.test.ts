@@ -6,6 +6,7 @@ const grant = (conversationId: string, jobId: string): TurnGrant => ({
   jobId,
   mode: "execute",
   projectId: null,
+  projectRoots: [],
   readableRoots: [],
   writableRoots: [],
   signal: new AbortController().signal,

@@ -9,6 +9,8 @@ export interface TurnGrant {
   jobId: string;
   mode: AgentMode;
   projectId: string | null;
+  /** The folders of projects among the readable ones, the turn's own project first. */
+  projectRoots: readonly string[];
   readableRoots: readonly string[];
   writableRoots: readonly string[];
   /** Fires when the turn is over, however it ends. */

@@ -29,7 +29,7 @@ export function workspaceServers(
   { turn, prepared, readAllowed, editAllowed, acp, moves }: WorkspaceServerRequest,
 ): McpServerSpec[] {
   const { userDataRoot, workspaceServer } = input;
-  const { project, access, readOnlyRoots, identity } = prepared;
+  const { project, access, readOnlyRoots, workspaceRoots, identity } = prepared;
   if (!workspaceServer || !project || !readAllowed) return [];
   const { conversationId, mode, signal } = turn;
   const execute = mode === "execute";
@@ -43,6 +43,10 @@ export function workspaceServers(
     mode,
     projectId: project.id,
     signal,
+    projectRoots: uniqueRoots(
+      [project.path],
+      workspaceRoots.map(({ path }) => path),
+    ),
     readableRoots: roots,
     writableRoots: mayWrite ? ownRoots : [],
   };

@@ -1,0 +1,44 @@
+import { AtomicStoreRecoveryError, quarantineCorruptFile, readTextIfPresent } from "./atomic-file";
+
+interface LoadOnceOptions<S> {
+  path: string;
+  /** Makes the parsed JSON a record or throws. */
+  parse(value: unknown): S;
+  /** What the user is told of a broken file, of which a copy lies at `quarantinePath` now. */
+  recoveryText(reason: string, quarantinePath: string): string;
+}
+
+/** Both are missing where there is no file yet. */
+export interface LoadedFile<S> {
+  stored?: S;
+  text?: string;
+}
+
+/**
+ * Reads a store's file on the first call and answers the same from then on. One that is broken is
+ * set aside, and the store stays shut until Vantor starts again: an empty one in its place would pass
+ * for all there is. A file that only can't be read now may be readable the next time.
+ */
+export function loadOnce<S>({ path, parse, recoveryText }: LoadOnceOptions<S>) {
+  let loading: Promise<LoadedFile<S>> | undefined;
+
+  async function load(): Promise<LoadedFile<S>> {
+    const text = await readTextIfPresent(path);
+    if (text === undefined) return {};
+    try {
+      return { stored: parse(JSON.parse(text)), text };
+    } catch (error) {
+      const reason = error instanceof SyntaxError ? "invalid JSON" : (error as Error).message;
+      const copy = await quarantineCorruptFile(path);
+      throw new AtomicStoreRecoveryError(recoveryText(reason, copy), copy);
+    }
+  }
+
+  return (): Promise<LoadedFile<S>> => {
+    loading ??= load().catch((error) => {
+      if (!(error instanceof AtomicStoreRecoveryError)) loading = undefined;
+      throw error;
+    });
+    return loading;
+  };
+}
