@@ -1,4 +1,5 @@
 import type * as channels from "./channels";
+import type { AccountRequests } from "./contracts/account";
 import type { AgentEvents, AgentRequests } from "./contracts/agent";
 import type { ConnectionRequests } from "./contracts/connections";
 import type { CoreEvents, CoreRequests } from "./contracts/core";
@@ -28,7 +29,8 @@ interface Requests
     McpRequests,
     IntelRequests,
     TaskRequests,
-    ConnectionRequests {}
+    ConnectionRequests,
+    AccountRequests {}
 
 interface Events
   extends CoreEvents,

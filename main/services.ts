@@ -1,4 +1,5 @@
 import type { Desktop } from "../desktop/desktop";
+import type { AccountServices } from "./account/services";
 import { type AgentServices, createAgentServices } from "./agent/services";
 import type { AgentHostInputs } from "./agent/turns/agent-host-inputs";
 import type { ProviderAdapters } from "./agent/turns/provider-adapter";
@@ -38,6 +39,7 @@ export interface Services
   extends ReadyServices,
     ProjectServices,
     SecurityServices,
+    AccountServices,
     AgentServices,
     ProviderServices,
     WorkspaceToolServices,

@@ -1,0 +1,6 @@
+import type { Lazy } from "../../base/lazy";
+import type { Account } from "./account";
+
+export interface AccountServices {
+  requireAccount?: Lazy<Account>;
+}
