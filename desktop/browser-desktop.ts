@@ -197,6 +197,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     },
     popupMenu: async (window, position, entries) =>
       (await browserWindow(window)?.ui.menu(position, entries)) ?? null,
+    views: { create: () => Promise.reject(new Error("No view can be shown")) },
     readClipboardText: async () => (await frontWindow()?.ui.readText()) ?? "",
     writeClipboardText: async (text) => frontWindow()?.ui.writeText(text),
     readClipboardImage: async () => frontWindow()?.ui.readImage(),

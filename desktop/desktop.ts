@@ -1,5 +1,6 @@
 import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
+import type { EmbeddedViews } from "./embedded-views";
 
 /** Who sent a request: told by the browser, never by the message. */
 export interface Sender {
@@ -115,6 +116,8 @@ export interface Desktop {
     position: { x: number; y: number },
     entries: ContextMenuEntry[],
   ): Promise<string | null>;
+
+  views: EmbeddedViews;
 
   readClipboardText(): Promise<string>;
   writeClipboardText(text: string): Promise<void>;
