@@ -1,17 +1,21 @@
 import type * as channels from "./channels";
 import type { AccountRequests } from "./contracts/account";
 import type { AgentEvents, AgentRequests } from "./contracts/agent";
+import type { AugmentationRequests } from "./contracts/augmentation";
 import type { ConnectionRequests } from "./contracts/connections";
 import type { CoreEvents, CoreRequests } from "./contracts/core";
 import type { EditorRequests } from "./contracts/editor";
 import type { GitRequests } from "./contracts/git";
 import type { IntelEvents, IntelRequests } from "./contracts/intel";
 import type { McpRequests } from "./contracts/mcp";
+import type { MemoryEvents, MemoryRequests } from "./contracts/memory";
 import type { ProjectEvents, ProjectRequests } from "./contracts/projects";
 import type { ProviderEvents, ProviderRequests } from "./contracts/providers";
 import type { SecurityEvents, SecurityRequests } from "./contracts/security";
 import type { TaskEvents, TaskRequests } from "./contracts/tasks";
 import type { TerminalEvents, TerminalRequests } from "./contracts/terminal";
+import type { UpdateEvents, UpdateRequests } from "./contracts/updates";
+import type { ViewEvents, ViewRequests } from "./contracts/views";
 
 /**
  * What each channel carries. A request is written as a function from its payload to its answer,
@@ -28,9 +32,11 @@ interface Requests
     TerminalRequests,
     McpRequests,
     IntelRequests,
+    MemoryRequests,
     TaskRequests,
     ConnectionRequests,
-    AccountRequests {}
+    AccountRequests,
+    ViewRequests {}
 
 interface Events
   extends CoreEvents,
@@ -40,7 +46,9 @@ interface Events
     ProviderEvents,
     TerminalEvents,
     IntelEvents,
-    TaskEvents {}
+    MemoryEvents,
+    TaskEvents,
+    ViewEvents {}
 
 export type ChannelName = (typeof channels)[keyof typeof channels];
 

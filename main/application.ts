@@ -8,6 +8,7 @@ import { openWindow, registerWindowRequests } from "./core/window";
 import { registerGitRequests } from "./git/requests";
 import { registerIntelRequests } from "./intel/requests";
 import { registerMcpRequests } from "./mcp/requests";
+import { registerMemoryRequests } from "./memory/requests";
 import { registerProjectRequests } from "./projects/requests";
 import { probeCodexExecutable } from "./providers/cli-discovery";
 import { registerProviderRequests } from "./providers/requests";
@@ -34,6 +35,7 @@ export function createApplication(desktop: Desktop) {
   registerGitRequests(services);
   registerTerminalRequests(services);
   registerIntelRequests(services);
+  registerMemoryRequests(services);
   registerBrokerRequests(services);
 
   async function open() {

@@ -9,6 +9,7 @@ import type { StatusStripSources } from "./core/status-strip";
 import { createGitServices, type GitServices } from "./git/services";
 import { createIntelServices, type IntelServices } from "./intel/services";
 import { createMcpServices, type McpServices } from "./mcp/services";
+import { createMemoryServices, type MemoryServices } from "./memory/services";
 import type { DocumentFollower } from "./projects/open-documents";
 import { createProjectServices, type ProjectServices } from "./projects/services";
 import { createProviderServices, type ProviderServices } from "./providers/services";
@@ -47,6 +48,7 @@ export interface Services
     GitServices,
     TerminalServices,
     IntelServices,
+    MemoryServices,
     BrokerServices {}
 
 /**
@@ -73,6 +75,7 @@ export function createServices(desktop: Desktop): Services {
     ...createGitServices(ready, later),
     ...createTerminalServices(ready, later),
     ...createIntelServices(ready, later),
+    ...createMemoryServices(ready, later),
     ...createBrokerServices(ready, later),
   };
   return services;

@@ -1,0 +1,89 @@
+/** Whether the memory engine's own page answers on this machine. */
+export interface QuorleProbe {
+  state: "ready" | "unavailable" | "error";
+  message: string;
+}
+
+/** What the head of the memory page tells of the local index. */
+export interface MemoryIndexView {
+  reachable: boolean;
+  tone: "offline" | "working" | "error" | "online";
+  lastSynced: string;
+  /** Nothing was ever synced, but an index run has ended. */
+  localOnly: boolean;
+  hasLocalData: boolean;
+  /** One line for the four kinds below. */
+  counts: string;
+  blueprint: number;
+  handoff: number;
+  plan: number;
+  rule: number;
+  /** Why the last sync failed; empty when it didn't. */
+  detail: string;
+  canSync: boolean;
+  /** The user is signed in, and Memory is on. */
+  remote: boolean;
+}
+
+export interface LocalIndexTotals {
+  indexed: number;
+  skipped: number;
+  pendingBefore: number;
+}
+
+export interface MemoryIndexRunResult {
+  accepted: boolean;
+  /** Why not; empty when accepted. */
+  detail: string;
+  localIndex?: LocalIndexTotals;
+  lastLocalIndexedAt?: string;
+}
+
+export interface MemoryLocalIndexState {
+  lastIndexedAt: string | null;
+}
+
+export const MEMORY_SKIP_REASONS = [
+  "disabled",
+  "sealed_unsupported",
+  "vault_locked",
+  "key_missing",
+] as const;
+export type MemorySkipReason = (typeof MEMORY_SKIP_REASONS)[number];
+
+/** One pass of the hosted sync. */
+export interface MemorySyncPassResult {
+  uploaded: number;
+  skipped: boolean;
+  skipReason?: MemorySkipReason;
+  /** Why the pass ended early. */
+  stopped: string | null;
+  /** The hosted service has answered after the last upload. */
+  verified: boolean;
+}
+
+/** A local index run and one pass of the hosted sync, as the user asked for them. */
+export interface MemorySyncNowResult {
+  accepted: boolean;
+  detail: string;
+  sharedVerified?: boolean;
+  remoteSkipped?: { reason: MemorySkipReason; message: string };
+  localIndex?: LocalIndexTotals;
+  lastLocalIndexedAt?: string;
+}
+
+export interface MemoryArchivePreview {
+  ok: boolean;
+  paths: string[];
+  message: string;
+}
+
+export interface MemoryArchiveResult extends MemoryArchivePreview {
+  /** Other documents than the user has confirmed would be archived: ask again. */
+  changed: boolean;
+}
+
+export interface MemoryRestoreResult {
+  ok: boolean;
+  message: string;
+}

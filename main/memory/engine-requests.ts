@@ -1,0 +1,3 @@
+import type { Services } from "../services";
+
+export function registerMemoryEngineRequests(_services: Services): void {}

@@ -1,0 +1,3 @@
+import type { Services } from "../services";
+
+export function registerHostedMemoryRequests(_services: Services): void {}

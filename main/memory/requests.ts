@@ -1,0 +1,11 @@
+import type { Services } from "../services";
+import { registerMemoryDocumentRequests } from "./document-requests";
+import { registerMemoryEngineRequests } from "./engine-requests";
+import { registerHostedMemoryRequests } from "./hosted-requests";
+
+/** Registers every request channel of this subsystem. */
+export function registerMemoryRequests(services: Services): void {
+  registerMemoryEngineRequests(services);
+  registerMemoryDocumentRequests(services);
+  registerHostedMemoryRequests(services);
+}

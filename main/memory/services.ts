@@ -1,0 +1,17 @@
+import type { ReadyServices, Services } from "../services";
+import { createMemoryDocumentServices, type MemoryDocumentServices } from "./document-services";
+import { createMemoryEngineServices, type MemoryEngineServices } from "./engine-services";
+import { createHostedMemoryServices, type HostedMemoryServices } from "./hosted-services";
+
+export interface MemoryServices
+  extends MemoryEngineServices,
+    MemoryDocumentServices,
+    HostedMemoryServices {}
+
+export function createMemoryServices(ready: ReadyServices, later: () => Services): MemoryServices {
+  return {
+    ...createMemoryEngineServices(ready, later),
+    ...createMemoryDocumentServices(ready, later),
+    ...createHostedMemoryServices(ready, later),
+  };
+}
