@@ -34,6 +34,8 @@ interface Requests
     IntelRequests,
     MemoryRequests,
     TaskRequests,
+    AugmentationRequests,
+    UpdateRequests,
     ConnectionRequests,
     AccountRequests,
     ViewRequests {}

@@ -6,7 +6,7 @@ import {
 } from "../../bridge/channels";
 import type { PlatformInfo } from "../../common/platform";
 import type { WindowBounds } from "../../common/settings";
-import { parseUrl } from "../../common/url";
+import { parseWebAddress } from "../../common/web-address";
 import type { DesktopWindow } from "../../desktop/desktop";
 import { PAGE_URL } from "../../desktop/page-files";
 import type { Services } from "../services";
@@ -93,18 +93,9 @@ function getPlatformInfo(
   return { id, label: PLATFORMS[id], arch: ARCHITECTURES.find((each) => each === arch) ?? "other" };
 }
 
-/** "mailto:me" and its like, but not "localhost:3000". */
-const OTHER_SCHEME = /^[a-z][a-z\d+.-]*:(?!\/\/|\d+(?:[/?#]|$))/i;
-
 /** A web address to open outside; "https://" is put in front of one without a scheme. */
-export function parseOpenExternalUrl(payload: unknown): string {
-  const text = typeof payload === "string" ? payload.trim() : "";
-  const url =
-    /\s/.test(text) || OTHER_SCHEME.test(text)
-      ? undefined
-      : parseUrl(text.includes("://") ? text : `https://${text}`);
-  if (!url || !["http:", "https:"].includes(url.protocol) || url.hostname === "") {
-    throw new Error("Invalid external url");
-  }
-  return url.href;
+function parseOpenExternalUrl(payload: unknown): string {
+  const url = typeof payload === "string" ? parseWebAddress(payload) : undefined;
+  if (url === undefined) throw new Error("Invalid external url");
+  return url;
 }
