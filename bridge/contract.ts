@@ -9,6 +9,7 @@ import type { GitRequests } from "./contracts/git";
 import type { IntelEvents, IntelRequests } from "./contracts/intel";
 import type { McpRequests } from "./contracts/mcp";
 import type { MemoryEvents, MemoryRequests } from "./contracts/memory";
+import type { PluginRequests } from "./contracts/plugins";
 import type { ProjectEvents, ProjectRequests } from "./contracts/projects";
 import type { ProviderEvents, ProviderRequests } from "./contracts/providers";
 import type { SecurityEvents, SecurityRequests } from "./contracts/security";
@@ -37,6 +38,7 @@ interface Requests
     AugmentationRequests,
     UpdateRequests,
     ConnectionRequests,
+    PluginRequests,
     AccountRequests,
     ViewRequests {}
 
@@ -48,6 +50,7 @@ interface Events
     ProviderEvents,
     TerminalEvents,
     IntelEvents,
+    UpdateEvents,
     MemoryEvents,
     TaskEvents,
     ViewEvents {}

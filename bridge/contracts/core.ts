@@ -7,6 +7,8 @@ export interface CoreRequests {
   "vantor:app:quit": () => void;
   "vantor:app:newWindow": () => void;
   "vantor:app:openExternal": (url: string) => void;
+  /** Opens one of the maker's pages; none for an id that stands for no page. */
+  "vantor:about:open": (link: string) => void;
   "vantor:settings:get": () => StoredSettings;
   "vantor:settings:patch": (patch: SettingsPatch) => StoredSettings;
   "vantor:appearance:get": () => Appearance;

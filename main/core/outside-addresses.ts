@@ -7,6 +7,9 @@ const ADDRESSES = {
   npm: "https://registry.npmjs.org",
   github: "https://api.github.com",
   node: "https://nodejs.org",
+  /** Vantor's own: the pages about it, and its releases. */
+  website: "https://vantor.example",
+  typesafe: "https://typesafe.example",
 } as const;
 
 type OutsideService = keyof typeof ADDRESSES;
