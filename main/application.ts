@@ -12,7 +12,6 @@ import { registerMemoryRequests } from "./memory/requests";
 import { registerProjectRequests } from "./projects/requests";
 import { probeCodexExecutable } from "./providers/cli-discovery";
 import { registerProviderRequests } from "./providers/requests";
-import { createQuit } from "./quit";
 import { registerSecurityRequests } from "./security/requests";
 import { createServices } from "./services";
 import { registerTerminalRequests } from "./terminal/requests";
@@ -22,10 +21,10 @@ export { answerRequest } from "./core/requests";
 /** Every service and request of the main process, on a desktop that may still be starting. */
 export function createApplication(desktop: Desktop) {
   const services = createServices(desktop);
-  const quit = createQuit(services);
+  const { quit } = services;
 
   registerCoreRequests(services, probeCodexExecutable);
-  registerWindowRequests(services, quit.ifPagesAgree);
+  registerWindowRequests(services);
   registerPlatformRequests(services);
   registerProjectRequests(services);
   registerSecurityRequests(services);

@@ -8,21 +8,25 @@ const STEP_LIMIT_MS = 5000;
 const LAST_READ_MS = 300;
 
 export interface Quit {
-  /** For a user who asks: one page that says no ends the attempt, and nothing was touched. */
-  ifPagesAgree(): Promise<void>;
+  /**
+   * For a user who asks: one page that says no ends the attempt, and nothing was touched. `lastStep`
+   * comes after the last yes; when it fails, Vantor stays. Answers whether this has ended Vantor.
+   */
+  ifPagesAgree(lastStep?: () => Promise<void>): Promise<boolean>;
   /** For a signal, a closed last window or a dead browser: there is nobody left to ask. */
   now(reason: string): void;
   isUnderWay(): boolean;
 }
 
-export function createQuit(services: Services): Quit {
-  const { desktop } = services;
+export function createQuit(later: () => Services): Quit {
   let quitting = false;
 
   async function now(reason: string) {
     if (quitting) return;
     quitting = true;
     console.log(`Vantor ends: ${reason}.`);
+    const services = later();
+    const { desktop } = services;
     const stopping = teardown(services).map(async (stop) => {
       try {
         await stop();
@@ -42,15 +46,19 @@ export function createQuit(services: Services): Quit {
   }
 
   return {
-    async ifPagesAgree() {
+    async ifPagesAgree(lastStep) {
       const attempt = randomUUID();
       // The second round is for what was typed in one window while another was asking.
       for (let round = 1; round <= 2; round += 1) {
-        for (const window of desktop.windows()) {
-          if (!(await window.mayClose(attempt))) return;
+        for (const window of later().desktop.windows()) {
+          if (!(await window.mayClose(attempt))) return false;
         }
       }
+      // The last window may be gone by now.
+      if (quitting) return false;
+      await lastStep?.();
       void now("the user quit");
+      return true;
     },
     now: (reason) => void now(reason),
     isUnderWay: () => quitting,

@@ -13,6 +13,7 @@ import { createMemoryServices, type MemoryServices } from "./memory/services";
 import type { DocumentFollower } from "./projects/open-documents";
 import { createProjectServices, type ProjectServices } from "./projects/services";
 import { createProviderServices, type ProviderServices } from "./providers/services";
+import { createQuit, type Quit } from "./quit";
 import { createSecurityServices, type SecurityServices } from "./security/services";
 import { createTerminalServices, type TerminalServices } from "./terminal/services";
 import {
@@ -49,7 +50,9 @@ export interface Services
     TerminalServices,
     IntelServices,
     MemoryServices,
-    BrokerServices {}
+    BrokerServices {
+  quit: Quit;
+}
 
 /**
  * Each subsystem's slice gets what is ready, and a way to the whole record for when one of its
@@ -77,6 +80,7 @@ export function createServices(desktop: Desktop): Services {
     ...createIntelServices(ready, later),
     ...createMemoryServices(ready, later),
     ...createBrokerServices(ready, later),
+    quit: createQuit(later),
   };
   return services;
 }

@@ -12,6 +12,12 @@ const ADDRESSES = {
   typesafe: "https://typesafe.example",
 } as const;
 
+/**
+ * Of the maker's account service; the maker puts in the real one. Names that end so belong to nobody:
+ * until then no token can reach a stranger. `main/account` says how a checkout leads elsewhere.
+ */
+export const ACCOUNT_SERVICE_ORIGIN = "https://corvendex.example";
+
 type OutsideService = keyof typeof ADDRESSES;
 
 /**

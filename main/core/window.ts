@@ -74,9 +74,11 @@ function keepBounds(window: DesktopWindow, { settings }: Services) {
   window.onClosed(save);
 }
 
-export function registerWindowRequests(services: Services, quit: () => void): void {
+export function registerWindowRequests(services: Services): void {
   handle(PLATFORM_CHANNEL, ignored, () => getPlatformInfo());
-  handle(APP_QUIT_CHANNEL, ignored, quit);
+  handle(APP_QUIT_CHANNEL, ignored, async () => {
+    await services.quit.ifPagesAgree();
+  });
   handle(APP_NEW_WINDOW_CHANNEL, ignored, () => openWindow(services, { blank: true }));
   handle(APP_OPEN_EXTERNAL_CHANNEL, parseOpenExternalUrl, services.desktop.openUrl);
 }
