@@ -43,17 +43,16 @@ export interface ChatGptState {
   notice: ChatGptNotice;
   pending: boolean;
   selected: boolean;
-  installed: boolean;
   usage: ChatGptUsage | undefined;
   models: readonly CodexModel[];
   preferences: ModelPreferences;
 }
 
-type CodexProgram = Pick<ChatGptConnection, "codexPath" | "codexMode">;
+type CodexProgram = Pick<ChatGptConnection, "installed" | "codexPath" | "codexMode">;
 
 export function chatGptView(state: ChatGptState, program: CodexProgram): ChatGptConnection {
-  const { account, notice, pending, selected, installed, usage, models, preferences } = state;
-  const common = { id: "openai-chatgpt", installed, pending, selected, ...program } as const;
+  const { account, notice, pending, selected, usage, models, preferences } = state;
+  const common = { id: "openai-chatgpt", pending, selected, ...program } as const;
   if (!account.signedIn) {
     const needsChatGpt = account.type === "apiKey";
     return {

@@ -37,7 +37,7 @@ const RECORDS = /^(?:archived_)?sessions$|\.sqlite/;
  * it stays, and with it the sign-in; with an API key each start begins anew.
  */
 export async function prepareCodexHome(home: string, login: CodexLogin): Promise<void> {
-  if (login === "api-key") await removeCodexHome(home);
+  await leaveCodexHome(home, login);
   await mkdir(home, { recursive: true, mode: 0o700 });
   // No thread outlives its Codex, and chats that the user has deleted would stay there for ever.
   const records = (await readdir(home)).filter((name) => RECORDS.test(name));
@@ -45,7 +45,10 @@ export async function prepareCodexHome(home: string, login: CodexLogin): Promise
   await writeFile(join(home, "config.toml"), codexConfig(login), { mode: 0o600 });
 }
 
-export const removeCodexHome = (home: string): Promise<void> => removeWhole(home);
+/** After the end of Codex. */
+export async function leaveCodexHome(home: string, login: CodexLogin): Promise<void> {
+  if (login === "api-key") await removeWhole(home);
+}
 
 async function removeWhole(path: string): Promise<void> {
   // Codex may still be writing its last words.

@@ -12,8 +12,6 @@ export interface CodexAccount {
 
 export const EMPTY_ACCOUNT: CodexAccount = { signedIn: false, type: "", email: "", plan: "" };
 
-export const API_KEY_ACCOUNT: CodexAccount = { ...EMPTY_ACCOUNT, signedIn: true, type: "apiKey" };
-
 export function accountFromRead(result: unknown): CodexAccount {
   const account = isPlainObject(result) ? result.account : undefined;
   if (!isPlainObject(account)) return EMPTY_ACCOUNT;

@@ -3,7 +3,10 @@ import type { OpenAiApiConnection } from "../../../common/provider-snapshots";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "../api-key-store";
 import { failTurn } from "../turn-failure";
-import { type ChatGptSessionInput, createChatGptSession } from "./chatgpt-session";
+import { signInWithKey } from "./codex-account";
+import { removeCredential } from "./codex-home";
+import { type CodexPlace, createCodexKeeper } from "./codex-keeper";
+import type { CodexServer } from "./codex-server";
 import { findChatModel, MODEL_LIST_FAILURES } from "./openai-api-models";
 
 const NOTICES = {
@@ -20,8 +23,7 @@ const TURN_FAILED = "OpenAI API request failed.";
 
 const isApiKey = (text: string) => /^sk-[\w-]{16,296}$/.test(text);
 
-interface OpenAiApiInput
-  extends Pick<ChatGptSessionInput, "userDataRoot" | "codexPath" | "approveUnnamedChange"> {
+interface OpenAiApiInput extends CodexPlace {
   keyring: KeyringPart;
   /** After each change of the view. */
   onStatus(view: OpenAiApiConnection): void;
@@ -30,7 +32,7 @@ interface OpenAiApiInput
 export type OpenAiApiSession = ReturnType<typeof createOpenAiApiSession>;
 
 /** Turns that the user pays for with an API key of their own. Codex runs them, signed in with it. */
-export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiApiInput) {
+export function createOpenAiApiSession({ keyring, onStatus, ...place }: OpenAiApiInput) {
   const store = createApiKeyStore(keyring, {
     name: "openai-api-key",
     description: "OpenAI API",
@@ -40,12 +42,23 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
   /** Missing after a start, until the first turn. */
   let modelId: string | undefined;
   let checking: AbortController | undefined;
-  const agent = createChatGptSession({
-    ...codex,
-    openExternal: async () => undefined,
-    onStatus: () => undefined,
-    apiKey: { readKey: store.copy, model: () => modelId ?? null },
+  const codex = createCodexKeeper({
+    ...place,
+    login: "api-key",
+    choice: () => ({ model: modelId ?? null, effort: null }),
+    signIn,
+    obstacle: (isReady) => (isReady ? undefined : "Codex could not start."),
   });
+
+  async function signIn(server: CodexServer, home: string) {
+    const key = store.copy();
+    if (!key) throw new Error("The key is gone");
+    try {
+      await signInWithKey(server, key);
+    } finally {
+      await removeCredential(home);
+    }
+  }
 
   function view(): OpenAiApiConnection {
     const { selected, pending, notice } = state;
@@ -93,14 +106,14 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
       return show({ pending: false, notice: "locked" });
     }
     // The next turn signs in with the new key.
-    agent.stop();
+    codex.stop();
     modelId = found.model;
     return show({ pending: false });
   }
 
   async function disconnect(): Promise<OpenAiApiConnection> {
     checking?.abort();
-    agent.stop();
+    codex.stop();
     modelId = undefined;
     await store.forget();
     return show({ pending: false, notice: "none" });
@@ -114,7 +127,7 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
       if ("failure" in found) return failTurn(turn, NOTICES[found.failure]);
       modelId = found.model;
     } else if (store.lastSigns() === undefined) return failTurn(turn, NOT_CONNECTED);
-    const outcome = await agent.sendTurn(turn);
+    const outcome = await codex.sendTurn(turn);
     return outcome === "failed" ? failTurn(turn, TURN_FAILED) : outcome;
   }
 
@@ -130,7 +143,7 @@ export function createOpenAiApiSession({ keyring, onStatus, ...codex }: OpenAiAp
     /** Forgets the key. */
     disconnect,
     sendTurn,
-    release: agent.release,
-    stop: agent.stop,
+    release: codex.release,
+    stop: codex.stop,
   };
 }
