@@ -6,6 +6,8 @@ interface LoadOnceOptions<S> {
   parse(value: unknown): S;
   /** What the user is told of a broken file, of which a copy lies at `quarantinePath` now. */
   recoveryText(reason: string, quarantinePath: string): string;
+  /** A file with nothing but white space counts as missing; otherwise it counts as broken. */
+  blankIsEmpty?: boolean;
 }
 
 /** Both are missing where there is no file yet. */
@@ -19,12 +21,13 @@ export interface LoadedFile<S> {
  * set aside, and the store stays shut until Vantor starts again: an empty one in its place would pass
  * for all there is. A file that only can't be read now may be readable the next time.
  */
-export function loadOnce<S>({ path, parse, recoveryText }: LoadOnceOptions<S>) {
+export function loadOnce<S>(options: LoadOnceOptions<S>) {
+  const { path, parse, recoveryText, blankIsEmpty = false } = options;
   let loading: Promise<LoadedFile<S>> | undefined;
 
   async function load(): Promise<LoadedFile<S>> {
     const text = await readTextIfPresent(path);
-    if (text === undefined) return {};
+    if (text === undefined || (blankIsEmpty && text.trim() === "")) return {};
     try {
       return { stored: parse(JSON.parse(text)), text };
     } catch (error) {
