@@ -1,8 +1,12 @@
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { request } from "./http-request";
+import { temporaryFolder } from "../test/temporary-folder";
+import { download, request } from "./http-request";
 
 async function serve(answer: RequestListener) {
   const server = createServer(answer);
@@ -15,6 +19,7 @@ async function serve(answer: RequestListener) {
 }
 
 const limits = { timeoutMs: 15_000, maxBytes: 1000 };
+const wanted = { silenceMs: 15_000, maxBytes: 1000 };
 
 test("sends a body and reads the answer", async () => {
   const url = await serve((incoming, response) => {
@@ -91,4 +96,51 @@ test("tells of a server that is not there", async () => {
     failure: "network",
     code: "ECONNREFUSED",
   });
+});
+
+test("loads a file, and tells how far it is and what it got", async () => {
+  const file = join(temporaryFolder(), "file");
+  writeFileSync(file, "an older and longer one");
+  const url = await serve(async (_, response) => {
+    for (const piece of ["one ", "two"]) {
+      response.write(piece);
+      await setImmediate();
+    }
+    response.end();
+  });
+  const seen: number[] = [];
+  const loaded = await download({ ...wanted, url, file, onProgress: (bytes) => seen.push(bytes) });
+  expect(loaded).toEqual({
+    bytes: 7,
+    sha512: createHash("sha512").update("one two").digest("base64"),
+  });
+  expect(seen.at(-1)).toBe(7);
+  expect(readFileSync(file, "utf8")).toBe("one two");
+});
+
+test.each<[string, RequestListener, string]>([
+  ["is missing", (_, response) => response.writeHead(404).end("x"), "HTTP 404"],
+  ["lies elsewhere", (_, response) => response.writeHead(302, { location: "/" }).end(), "HTTP 302"],
+  ["is too large", (_, response) => response.end("x".repeat(2000)), "larger than expected"],
+  ["never ends", (_, response) => response.write("x"), "fell silent"],
+  ["never begins", () => undefined, "fell silent"],
+  [
+    "breaks off",
+    (_, response) => {
+      response.writeHead(200, { "content-length": 10 }).write("x", () => response.destroy());
+    },
+    "aborted",
+  ],
+])("leaves nothing of a file that %s", async (_case, answer, reason) => {
+  const folder = temporaryFolder();
+  const url = await serve(answer);
+  const loading = download({ ...wanted, silenceMs: 200, url, file: join(folder, "file") });
+  await expect(loading).rejects.toThrow(reason);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("tells of a folder that can't take the file", async () => {
+  const url = await serve((_, response) => response.end("x"));
+  const file = join(temporaryFolder(), "gone", "file");
+  await expect(download({ ...wanted, url, file })).rejects.toThrow("ENOENT");
 });

@@ -1,6 +1,10 @@
-import type { IncomingHttpHeaders } from "node:http";
+import { createHash } from "node:crypto";
+import { createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import { request as requestHttp } from "node:http";
 import { type RequestOptions, request as requestHttps } from "node:https";
+import { pipeline } from "node:stream/promises";
 import { StringDecoder } from "node:string_decoder";
 
 interface WebRequest {
@@ -83,6 +87,64 @@ export function request(options: WebRequest): Promise<WebAnswer | WebFailure> {
     });
     call.end(body);
   });
+}
+
+interface WebDownload {
+  /** Of http or https. */
+  url: string;
+  /** Replaced when it exists. */
+  file: string;
+  /** More than that is not written. */
+  maxBytes: number;
+  /** How long nothing may come. The whole may take as long as it needs. */
+  silenceMs: number;
+  onProgress?(bytes: number): void;
+  signal?: AbortSignal;
+}
+
+export interface Downloaded {
+  bytes: number;
+  /** In Base64. */
+  sha512: string;
+}
+
+/**
+ * Loads a file that may be large. Follows no redirect. Whatever keeps it from arriving is thrown,
+ * and then nothing is left of the file.
+ */
+export async function download(options: WebDownload): Promise<Downloaded> {
+  const { url, file, maxBytes, silenceMs, onProgress, signal } = options;
+  const send = new URL(url).protocol === "https:" ? requestHttps : requestHttp;
+  const call = send(url, { agent: false, ...(signal && { signal }) });
+  const hash = createHash("sha512");
+  let bytes = 0;
+  let isSilent = false;
+  call.setTimeout(silenceMs, () => {
+    isSilent = true;
+    call.destroy();
+  });
+  try {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      call.on("response", resolve).on("error", reject).end();
+    });
+    if (response.statusCode !== 200) throw new Error(`HTTP ${response.statusCode}`);
+    const counted = async function* (chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        bytes += chunk.length;
+        if (bytes > maxBytes) throw new Error("The file is larger than expected");
+        hash.update(chunk);
+        yield chunk;
+        onProgress?.(bytes);
+      }
+    };
+    await pipeline(response, counted, createWriteStream(file, { flush: true }));
+    return { bytes, sha512: hash.digest("base64") };
+  } catch (error) {
+    await rm(file, { force: true }).catch(() => undefined);
+    throw isSilent ? new Error("The server fell silent") : error;
+  } finally {
+    call.destroy();
+  }
 }
 
 /** Tells of each chunk whether the last event ends in it. A blank line ends an event. */
