@@ -13,6 +13,8 @@ export interface MemoryObject {
   displayPath: string;
   /** Empty for what the team shares. */
   sourcePath: string;
+  /** It still lies there as a file: nothing has to be restored. */
+  onDisk: boolean;
   stale: boolean;
   status: string;
 }

@@ -6,6 +6,7 @@ import { liveValue } from "../test/made-up-secrets";
 import { temporaryFolder } from "../test/temporary-folder";
 import { projectFiles } from "./agent/composer/composer-completions";
 import { scanProject } from "./agent/documents/project-scan";
+import { createMemoryDocumentScan } from "./memory/document-scan";
 import { createQuickOpen } from "./projects/quick-open";
 import { watchTree } from "./projects/tree-watch";
 import { scanFolder } from "./security/folder-scan";
@@ -31,9 +32,12 @@ vi.mock("node:fs/promises", async (original) => {
   };
 });
 
-const root = temporaryFolder(afterAll);
+const above = temporaryFolder(afterAll);
+/** Named like a folder of project memory. */
+const root = join(above, "handoff");
 
 beforeAll(async () => {
+  mkdirSync(root);
   disk.path = join(root, "silent");
   // On either side of it, whatever the order in which they are listed.
   for (const name of ["a", "b", "c", "silent", "x", "y", "z"]) {
@@ -89,6 +93,13 @@ test.each<[string, () => Promise<string[]>]>([
         void scope.rescanAll();
       });
       return outcome;
+    },
+  ],
+  [
+    "project memory",
+    async () => {
+      const documents = await createMemoryDocumentScan()([above]);
+      return documents.map(({ path }) => path.slice(root.length + 1));
     },
   ],
   [

@@ -1,0 +1,68 @@
+import {
+  comparablePath,
+  type MemoryOpenRequest,
+  memoryObjectId,
+} from "../../common/memory-documents";
+import type { ScannedMemoryDocument } from "./document-scan";
+import { readDocumentStart } from "./document-start";
+import type { LocalMemory } from "./local-memory";
+import { isSameName } from "./memory-page";
+
+/** Larger documents are shown up to here. */
+export const BODY_CAP = 256 * 1024;
+
+export type DocumentName = Omit<MemoryOpenRequest, "origin">;
+
+export interface DocumentBodyInput {
+  scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
+  /** Fails while there is no engine. */
+  localMemory(): Promise<Pick<LocalMemory, "get">>;
+}
+
+/** Reads what the memory page lists: from the disk where it lies there, else from the index. */
+export function createDocumentBodies({ scanMemoryDocuments, localMemory }: DocumentBodyInput) {
+  return async function readMemoryBody(request: DocumentName): Promise<string | null> {
+    const { id, sourcePath, project } = request;
+    if (id === "" || id.startsWith("shared:")) return null;
+    const document = findDocument(await scanMemoryDocuments(), request);
+    if (document) return readCapped(document.path);
+    if (sourcePath === "") return null;
+    try {
+      const answer = await (await localMemory()).get(sourcePath, project);
+      const body = answer.ok ? answer.document?.body : undefined;
+      return typeof body === "string" ? body : null;
+    } catch {
+      return null;
+    }
+  };
+}
+
+/** Nodes of the graph know only a path, which begins somewhere below the document's root. */
+function findDocument(
+  documents: readonly ScannedMemoryDocument[],
+  { id, sourcePath, pathHint, project }: DocumentName,
+): ScannedMemoryDocument | undefined {
+  const known = documents.find(({ path }) => memoryObjectId(path) === id);
+  if (known || !id.startsWith("graph:")) return known;
+  const hint = sourcePath || pathHint;
+  return documents.find(
+    ({ path, project: own }) =>
+      endsWithPath(path, hint) && (project === "" || isSameName(own, project)),
+  );
+}
+
+/** Whole names only: "ba.md" does not end with "a.md". */
+function endsWithPath(path: string, ending: string): boolean {
+  const wanted = comparablePath(ending.trim()).replace(/^\//, "");
+  return wanted !== "" && `/${comparablePath(path)}`.endsWith(`/${wanted}`);
+}
+
+/** Empty for a document that vanished, or that something else has taken the place of. */
+async function readCapped(path: string): Promise<string> {
+  try {
+    const { text, isWhole } = await readDocumentStart(path, BODY_CAP);
+    return isWhole ? text : `${text}\n\n…`;
+  } catch {
+    return "";
+  }
+}

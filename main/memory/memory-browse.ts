@@ -1,0 +1,82 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { HostedMemorySearch } from "../../common/account";
+import type { MemoryBrowsePage } from "../../common/memory-documents";
+import type { Account } from "../account/account";
+import { realFolder } from "../projects/root-jail";
+import type { ScannedMemoryDocument } from "./document-scan";
+import type { LocalMemory } from "./local-memory";
+import { EMPTY_PAGE, presentMemory } from "./memory-page";
+import {
+  hostedSource,
+  loadIndexedMemorySources,
+  type MemorySource,
+  mergeIndexedDocuments,
+  sourceDocument,
+} from "./memory-sources";
+
+/** For an engine that is starting, or busy with an index run. */
+const ENGINE_WAIT_MS = 1500;
+
+export interface MemoryBrowseInput {
+  focusedProject(): Promise<{ id: string; path: string } | null>;
+  scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
+  /** Fails while there is no engine. */
+  localMemory(): Promise<Pick<LocalMemory, "projects" | "documents">>;
+  /** The hosted memory, while it can be used. */
+  hostedMemory(): Promise<
+    Pick<Account, "projectMemoryContext" | "searchWorkspaceMemoryDetailed"> | undefined
+  >;
+  logicalProjectId(rootId: string): Promise<string | undefined>;
+}
+
+/** Lists and searches the memory of all projects, from the view of the focused one. */
+export function createMemoryBrowse(input: MemoryBrowseInput) {
+  let lastIndexed: MemorySource[] = [];
+  let asking: Promise<void> | undefined;
+
+  async function askEngine() {
+    try {
+      lastIndexed = await loadIndexedMemorySources(await input.localMemory());
+    } catch {
+      lastIndexed = [];
+    }
+    asking = undefined;
+  }
+
+  /** Nobody waits long for the engine: until it answers, what it last told counts. */
+  async function indexedSources(): Promise<MemorySource[]> {
+    asking ??= askEngine();
+    await Promise.race([asking, wait(ENGINE_WAIT_MS, undefined, { ref: false })]);
+    return lastIndexed;
+  }
+
+  async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
+    try {
+      const hosted = await input.hostedMemory();
+      if (hosted && query !== "") return await hosted.searchWorkspaceMemoryDetailed(query);
+      const project = hosted && (await input.logicalProjectId(projectId));
+      if (hosted && project) return await hosted.projectMemoryContext(project);
+      return { ok: true, message: "", candidates: [] };
+    } catch {
+      return { ok: false, message: "Memory search unavailable.", candidates: [] };
+    }
+  }
+
+  return async function browseActiveMemory(query: string): Promise<MemoryBrowsePage> {
+    const project = await input.focusedProject();
+    if (!project) return EMPTY_PAGE;
+    const [projectRoot, scanned, indexed, hosted] = await Promise.all([
+      realFolder(project.path).catch(() => project.path),
+      input.scanMemoryDocuments(),
+      indexedSources(),
+      askHosted(project.id, query),
+    ]);
+    return presentMemory({
+      projectRoot,
+      query,
+      local: mergeIndexedDocuments(scanned.map(sourceDocument), indexed),
+      hosted: hosted.candidates.filter(({ sensitive }) => !sensitive).map(hostedSource),
+      hostedFailure: hosted.ok ? "" : hosted.message,
+    });
+  };
+}
