@@ -2,6 +2,7 @@ import { quietly } from "../base/quietly";
 import type { Desktop } from "../desktop/desktop";
 import { registerAgentRequests } from "./agent/requests";
 import { registerBrokerRequests } from "./broker/requests";
+import { registerBrowserRequests } from "./browser/requests";
 import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
 import { openWindow, registerWindowRequests } from "./core/window";
@@ -9,6 +10,7 @@ import { registerGitRequests } from "./git/requests";
 import { registerIntelRequests } from "./intel/requests";
 import { registerMcpRequests } from "./mcp/requests";
 import { registerMemoryRequests } from "./memory/requests";
+import { registerPluginRequests } from "./plugins/requests";
 import { registerProjectRequests } from "./projects/requests";
 import { probeCodexExecutable } from "./providers/cli-discovery";
 import { registerProviderRequests } from "./providers/requests";
@@ -36,6 +38,8 @@ export function createApplication(desktop: Desktop) {
   registerIntelRequests(services);
   registerMemoryRequests(services);
   registerBrokerRequests(services);
+  registerBrowserRequests(services);
+  registerPluginRequests(services);
 
   async function open() {
     await services.startAutomaticLocks();

@@ -4,12 +4,14 @@ import { type AgentServices, createAgentServices } from "./agent/services";
 import type { AgentHostInputs } from "./agent/turns/agent-host-inputs";
 import type { ProviderAdapters } from "./agent/turns/provider-adapter";
 import { type BrokerServices, createBrokerServices } from "./broker/services";
+import { type BrowserServices, createBrowserServices } from "./browser/services";
 import { type CoreServices, createCoreServices } from "./core/services";
 import type { StatusStripSources } from "./core/status-strip";
 import { createGitServices, type GitServices } from "./git/services";
 import { createIntelServices, type IntelServices } from "./intel/services";
 import { createMcpServices, type McpServices } from "./mcp/services";
 import { createMemoryServices, type MemoryServices } from "./memory/services";
+import { createPluginServices, type PluginServices } from "./plugins/services";
 import type { DocumentFollower } from "./projects/open-documents";
 import { createProjectServices, type ProjectServices } from "./projects/services";
 import { createProviderServices, type ProviderServices } from "./providers/services";
@@ -50,7 +52,9 @@ export interface Services
     TerminalServices,
     IntelServices,
     MemoryServices,
-    BrokerServices {
+    BrokerServices,
+    BrowserServices,
+    PluginServices {
   quit: Quit;
 }
 
@@ -80,6 +84,8 @@ export function createServices(desktop: Desktop): Services {
     ...createIntelServices(ready, later),
     ...createMemoryServices(ready, later),
     ...createBrokerServices(ready, later),
+    ...createBrowserServices(ready, later),
+    ...createPluginServices(ready),
     quit: createQuit(later),
   };
   return services;
