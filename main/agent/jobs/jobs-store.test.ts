@@ -109,6 +109,19 @@ test("after a crash nobody knows how open jobs ended", async () => {
   ]);
 });
 
+test("a job that still waits for its user is open only for the run that it began in", async () => {
+  const { folder, store } = openJobs();
+  await store.begin(start);
+  await store.notePhase("chat", "Waiting for user", true);
+  await store.idle();
+  expect(await store.hasOpen()).toBe(true);
+  const { store: next } = openJobs(folder);
+  expect((await next.list("app"))[0]?.state).toBe("waiting_for_input");
+  expect(await next.hasOpen()).toBe(false);
+  await next.begin(start);
+  expect(await next.hasOpen()).toBe(true);
+});
+
 test("changes count in their order, also before the file is read", async () => {
   const stores = Array.from({ length: 50 }, () => openJobs().store);
   const states = stores.map(async (store) => {

@@ -49,6 +49,8 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
       `The jobs store was corrupt (${reason}) and was preserved for recovery at ${copy}.`,
   });
   let jobs: Jobs | undefined;
+  /** As earlier runs have left them. One that waits for its user may do so for ever. */
+  let leftBehind: ReadonlySet<Job> = new Set();
 
   /** Every job there is now: whoever waited for the load finds what others changed since. */
   async function all(): Promise<Jobs> {
@@ -61,6 +63,7 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     if (jobs) return;
     if (text === undefined || documentOf({}, known).equals(Buffer.from(text))) file.adopt(known);
     jobs = known;
+    leftBehind = new Set(known);
     // Whoever waits for the load goes on at once: others would overtake them meanwhile.
     void quietly(file.save);
   }
@@ -80,8 +83,9 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     list: async (projectId: string | null): Promise<Job[]> =>
       jobsForProject(await all(), projectId),
 
-    /** In any project. */
-    hasOpen: async (): Promise<boolean> => (await all()).some(isOpenJob),
+    /** In any project, since this start. */
+    hasOpen: async (): Promise<boolean> =>
+      (await all()).some((job) => isOpenJob(job) && !leftBehind.has(job)),
 
     async begin(start: JobStart): Promise<void> {
       await change((current) => beginJob(current, start, nowSeconds()));
