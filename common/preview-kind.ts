@@ -37,16 +37,16 @@ const UNSUPPORTED_EXTENSIONS = [
 
 /** How the window shows a file of this name; nothing for those that open as text. */
 export function previewKindFromFilename(path: string): PreviewKind | undefined {
-  const extension = extensionOf(path);
+  const extension = previewExtension(path);
   const kinds = Object.keys(PREVIEW_EXTENSIONS) as PreviewKind[];
   return kinds.find((kind) => PREVIEW_EXTENSIONS[kind].includes(extension));
 }
 
 export function isUnsupportedMedia(path: string): boolean {
-  return UNSUPPORTED_EXTENSIONS.includes(extensionOf(path));
+  return UNSUPPORTED_EXTENSIONS.includes(previewExtension(path));
 }
 
-/** Empty for names such as ".png", which begin with their only dot. */
-function extensionOf(path: string) {
+/** In lower case. Empty for names such as ".png", which begin with their only dot. */
+export function previewExtension(path: string) {
   return /[^/]\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? "";
 }

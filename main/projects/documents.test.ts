@@ -190,6 +190,7 @@ test("shows an HTML page in another encoding, but does not save over its letters
       createPreviewSession: async () => ({
         sessionId: "s1",
         kind: "html",
+        entryUrl: "vantor-preview://session/s1/doc/my%20page.html",
         revision,
         byteLength: page.length,
       }),
@@ -198,7 +199,7 @@ test("shows an HTML page in another encoding, but does not save over its letters
   const document = await open("my page.html");
   expect(document).toMatchObject({
     text: "<p>caf\ufffd</p>",
-    preview: { kind: "html", entryUrl: "vantor-preview://session/s1/doc/my%20page.html" },
+    preview: { kind: "html", sessionId: "s1" },
   });
   await expect(save("my page.html", document, "<p>tea</p>")).rejects.toThrow("Not valid UTF-8");
   expect(read("my page.html")).toEqual(page);

@@ -1,5 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { basename } from "node:path";
 import { untilDiskAnswers } from "../../base/folder-probe";
 import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import {
@@ -23,9 +24,7 @@ import { isMissing } from "./root-jail";
 /** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */
 const PREVIEW_HTML_BYTE_LIMIT = 8 * 1024 * 1024;
 
-export interface PreviewSession {
-  sessionId: string;
-  kind: DocumentPreview["kind"];
+export interface PreviewSession extends DocumentPreview {
   revision: string;
   byteLength: number;
 }
@@ -38,6 +37,12 @@ export interface DocumentsInput {
 }
 
 export type Documents = ReturnType<typeof createDocuments>;
+
+const previewOf = ({ kind, sessionId, entryUrl }: PreviewSession): DocumentPreview => ({
+  kind,
+  sessionId,
+  entryUrl,
+});
 
 /** Reads and writes the files that the editor shows. */
 export function createDocuments(input: DocumentsInput) {
@@ -91,19 +96,25 @@ export function createDocuments(input: DocumentsInput) {
   }
 
   async function openDocumentForEditor(ref: ProjectFileRef): Promise<OpenedDocument> {
-    const { relativePath } = ref;
+    // A file outside the projects goes by its grant alone, so its name stands only in its path.
+    const relativePath = ref.relativePath || basename(grants.resolve(ref.rootId) ?? "");
     const kind = previewKindFromFilename(relativePath);
     if (!kind && !isUnsupportedMedia(relativePath)) return openDocument(ref);
     if (!createPreviewSession && kind === "html") return openDocument(ref);
     if (!createPreviewSession || !kind) throw new Error("Unsupported preview format");
 
-    const { sessionId, revision, byteLength } = await createPreviewSession(ref);
-    const pieces = relativePath.split("/").map(encodeURIComponent);
-    const entryUrl = `vantor-preview://session/${sessionId}/doc/${pieces.join("/")}`;
-    const shown = { revision, byteLength, preview: { kind, sessionId, entryUrl } };
-    if (kind !== "html") return { text: "", newline: "lf", bom: false, ...shown };
+    if (kind !== "html") {
+      const session = await createPreviewSession({ rootId: ref.rootId, relativePath });
+      const { revision, byteLength } = session;
+      const preview = previewOf(session);
+      return { text: "", newline: "lf", bom: false, revision, byteLength, preview };
+    }
     const bytes = await readDocument(ref, PREVIEW_HTML_BYTE_LIMIT);
-    return { ...decodeDocumentText(bytes, { lenient: true }), ...shown };
+    const decoded = decodeDocumentText(bytes, { lenient: true });
+    const session = await createPreviewSession({ rootId: ref.rootId, relativePath });
+    // Those of the text: the file may have changed since it was read.
+    const stored = { revision: revisionOf(bytes), byteLength: bytes.length };
+    return { ...decoded, ...stored, preview: previewOf(session) };
   }
 
   function saveDocument(

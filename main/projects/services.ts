@@ -59,7 +59,11 @@ export function createProjectServices(
   const projectRoots = createProjectRoots(userDataRoot);
   const knowledgeFolders = createKnowledgeFolders(userDataRoot);
   const grants = createFileGrantStore();
-  const documents = createDocuments({ ...projectRoots, grants });
+  const documents = createDocuments({
+    ...projectRoots,
+    grants,
+    createPreviewSession: (ref) => later().previewSessions.create(ref),
+  });
   const identities = createFileIdentities(projectRoots, grants);
   const openDocuments = createOpenDocuments(documentFollowers);
   const accessPrompts = createAccessPrompts(desktop);

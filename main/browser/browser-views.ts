@@ -1,0 +1,170 @@
+import type { BrowserEvent, BrowserGrants, BrowserTabState } from "../../common/views";
+import { BLANK_PAGE, isOwnHost, normalizeBrowserUrl } from "../../common/web-address";
+import type { DesktopWindow, Sender } from "../../desktop/desktop";
+import type { EmbeddedView, EmbeddedViews, ViewEvent } from "../../desktop/embedded-views";
+import { createPageDialogs, type PageDialogs } from "./page-dialogs";
+import { createPlacedViews } from "./placed-views";
+
+/** A web page that the user has opened, as agents reach it too. */
+export interface BrowserTab {
+  readonly id: string;
+  readonly view: EmbeddedView;
+  readonly dialogs: PageDialogs;
+  page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
+  grants: BrowserGrants;
+  /** Called when the user takes something back, also by closing the tab. */
+  readonly onNarrowed: Set<() => void>;
+  /** Counts the documents: what an agent knows of one is void in the next. */
+  generation: number;
+  /** The frames of the last snapshot, by their ids: element references name them by their place. */
+  frameOrder: string[];
+  /** Counts the addresses that it was told to load. */
+  loads: number;
+}
+
+export interface BrowserHostInput {
+  views: EmbeddedViews;
+  emit(window: DesktopWindow, event: BrowserEvent): void;
+  onTabClosed(id: string): void;
+}
+
+const DOWNLOAD_BLOCKED =
+  "Downloads are disabled in Vantor Browser. Open the page externally to download.";
+const NAVIGATION_BLOCKED = "Navigation blocked: unsupported URL scheme.";
+
+export type BrowserHost = ReturnType<typeof createBrowserHost>;
+
+/** The browser tabs of all windows. Each tells its own window what becomes of it. */
+export function createBrowserHost(input: BrowserHostInput) {
+  const { views, emit } = input;
+  const tabs = new Map<string, BrowserTab>();
+  /** Agents get the tab that was shown last when they name none. */
+  let activeId: string | undefined;
+
+  const placed = createPlacedViews(views, (id) => {
+    const closed = tabs.get(id);
+    tabs.delete(id);
+    if (closed) narrow(closed, { shared: false, control: false });
+    input.onTabClosed(id);
+  });
+
+  function narrow(tab: BrowserTab, grants: BrowserGrants) {
+    tab.grants = grants;
+    for (const tell of [...tab.onNarrowed]) tell();
+  }
+
+  /** The tab of this id, made when there is none yet. Nothing when it is closed meanwhile. */
+  async function open(sender: Sender, id: string): Promise<BrowserTab | undefined> {
+    const view = await placed.open(sender, { kind: "tab", id });
+    const known = tabs.get(id);
+    if (known || !placed.has(sender, id) || !sender.window) return known;
+    const tab: BrowserTab = {
+      id,
+      view,
+      dialogs: createPageDialogs(view),
+      page: { url: "", title: "", canGoBack: false, canGoForward: false },
+      grants: { shared: false, control: false },
+      onNarrowed: new Set(),
+      generation: 0,
+      frameOrder: [],
+      loads: 0,
+    };
+    tabs.set(id, tab);
+    follow(tab, sender.window);
+    return tab;
+  }
+
+  /** Whatever is asked of an unknown tab is done: it is closed. */
+  async function withTab(sender: Sender, id: string, run: (tab: BrowserTab) => void) {
+    const tab = placed.has(sender, id) ? await open(sender, id) : undefined;
+    if (tab) run(tab);
+  }
+
+  const told = new WeakMap<BrowserTab, () => void>();
+
+  function follow(tab: BrowserTab, window: DesktopWindow) {
+    const tell = (event: BrowserEvent) => {
+      if (tabs.get(tab.id) === tab) emit(window, event);
+    };
+    told.set(tab, () => tell({ kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants }));
+    tab.view.on((event) => {
+      const news = react(tab, event);
+      if (news) tell(news);
+    });
+  }
+
+  function react(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined {
+    const sessionId = tab.id;
+    switch (event.kind) {
+      case "navigating":
+        tab.generation += 1;
+        tab.frameOrder = [];
+        return undefined;
+      case "state": {
+        const { kind, ...page } = event;
+        tab.page = page;
+        return { kind, sessionId, ...page, ...tab.grants };
+      }
+      case "newWindow": {
+        const url = normalizeBrowserUrl(event.url);
+        return url === undefined ? undefined : { kind: "openTab", sessionId, url };
+      }
+      case "download":
+        return { kind: "downloadBlocked", sessionId, message: DOWNLOAD_BLOCKED };
+      case "blocked":
+        return { kind: "blocked", sessionId, message: NAVIGATION_BLOCKED };
+      default:
+        return undefined;
+    }
+  }
+
+  return {
+    /** A second time it changes nothing, but tells the page how the tab stands. */
+    async create(sender: Sender, id: string, url?: string): Promise<void> {
+      if (placed.has(sender, id)) return withTab(sender, id, (tab) => told.get(tab)?.());
+      const tab = await open(sender, id);
+      if (tab) load(tab, normalizeBrowserUrl(url ?? "") ?? BLANK_PAGE);
+    },
+    destroy: placed.end,
+    async navigate(sender: Sender, id: string, url: string): Promise<void> {
+      const tab = await open(sender, id);
+      if (tab) load(tab, url);
+    },
+    goBack: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goBack()),
+    goForward: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goForward()),
+    reload: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.reload()),
+    openDevTools: (sender: Sender, id: string) =>
+      withTab(sender, id, ({ view }) => view.openDevTools()),
+    attach(sender: Sender, id: string): void {
+      if (placed.attach(sender, id)) activeId = id;
+    },
+    detach: placed.detach,
+    detachAll: placed.detachAll,
+    setBounds: placed.setBounds,
+    setGrant: (sender: Sender, id: string, { shared, control }: BrowserGrants) =>
+      withTab(sender, id, (tab) => {
+        narrow(tab, { shared, control: shared && control });
+        told.get(tab)?.();
+      }),
+
+    /** For agents. */
+    tabs: (): BrowserTab[] => [...tabs.values()],
+    activeTab: (): BrowserTab | undefined => tabs.get(activeId ?? ""),
+    load,
+  };
+}
+
+/**
+ * Nobody waits for the page: the tab shows what becomes of it. Development servers on this computer
+ * hardly ever speak HTTPS, which is what an address without a scheme means.
+ */
+function load(tab: BrowserTab, url: string): void {
+  tab.loads += 1;
+  const { loads, view } = tab;
+  view.load(url).catch((error: Error) => {
+    const isPlain = error.message.includes("ERR_SSL_PROTOCOL_ERROR") && isOwnHost(url);
+    if (isPlain && url.startsWith("https:") && tab.loads === loads) {
+      load(tab, url.replace("https:", "http:"));
+    }
+  });
+}

@@ -1,0 +1,59 @@
+import type { Sender } from "../../desktop/desktop";
+import type { EmbeddedView, EmbeddedViews } from "../../desktop/embedded-views";
+import { createPlacedViews } from "./placed-views";
+import { createPreviewResources } from "./preview-resource";
+import type { PreviewSession, PreviewSessions } from "./preview-sessions";
+import { previewZoomForKey } from "./preview-zoom";
+
+export type PreviewHost = ReturnType<typeof createPreviewHost>;
+
+/** Shows documents in the page's own place for them. They read, and reach nothing else. */
+export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSessions) {
+  const answer = createPreviewResources(sessions);
+  const placed = createPlacedViews(views, sessions.end);
+
+  function zoom(session: PreviewSession, view: EmbeddedView) {
+    const factor = sessions.zoomOf(session);
+    if (session.kind !== "image") return view.zoom(factor);
+    // The page around it fits a picture to the view, and must know how much larger it is to be.
+    const expression = `window.__vantorSetPreviewZoom?.(${factor})`;
+    view.send("Runtime.evaluate", { expression }).catch(() => undefined);
+  }
+
+  return {
+    /** Settles when the document is there. It is not shown before `attach`. */
+    async create(sender: Sender, sessionId: string): Promise<void> {
+      const session = sessions.find(sessionId);
+      if (!session) throw new Error("Invalid preview session");
+      const isNew = !placed.has(sender, sessionId);
+      const view = await placed.open(sender, {
+        kind: "preview",
+        id: sessionId,
+        shows: session.kind,
+        serve: (url, range) => answer(sessionId, url, range),
+      });
+      if (isNew) {
+        view.on((event) => {
+          if (event.kind !== "zoomKey") return;
+          const chosen = previewZoomForKey(sessions.zoomOf(session), event);
+          if (chosen === undefined) return;
+          sessions.setZoom(session, chosen);
+          zoom(session, view);
+        });
+      }
+      const isDocument = session.kind === "html" || session.kind === "pdf";
+      await view.load(isDocument ? session.entryUrl : `vantor-preview://session/${sessionId}/main`);
+      zoom(session, view);
+    },
+    /** Also one that was never shown. */
+    destroy(sender: Sender, sessionId: string): void {
+      placed.end(sender, sessionId);
+      sessions.end(sessionId);
+    },
+    attach: (sender: Sender, sessionId: string): void => void placed.attach(sender, sessionId),
+    detach: placed.detach,
+    detachAll: placed.detachAll,
+    setBounds: placed.setBounds,
+    reload: placed.reload,
+  };
+}
