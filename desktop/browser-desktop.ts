@@ -2,7 +2,7 @@ import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { watchPages } from "./browser-pages";
-import { startBrowser } from "./browser-process";
+import { hasDisplay, startBrowser, WINDOW_BROWSER } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow } from "./browser-window";
 import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
 import { keepDownloads } from "./downloads";
@@ -12,6 +12,7 @@ import { createOsEncryption } from "./os-encryption";
 import type { AnswerRequest } from "./page-bridge";
 import { PAGE_ORIGIN } from "./page-files";
 import { watchPower } from "./power-events";
+import { createWebBrowser } from "./web-browser";
 import type { FileQuestion } from "./window-ui";
 
 export interface BrowserDesktopOptions {
@@ -61,7 +62,17 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   const bridgeScript = injected("bridge-script.js");
   const mannersScript = injected("page-manners.js");
   const windowUiScript = injected("window-ui.js");
-  const browser = startBrowser(profileFolder, debugPort).then(async (process) => {
+  const frameGuardScript = injected("frame-guard.js");
+  const viewLayerScript = injected("view-layer.js");
+  const web = createWebBrowser(`${profileFolder}-tabs`);
+  const headless = !hasDisplay();
+  if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
+  const browser = startBrowser({
+    ...WINDOW_BROWSER,
+    profile: profileFolder,
+    headless,
+    ...(debugPort !== undefined && { debugPort }),
+  }).then(async (process) => {
     const patience = setTimeout(process.end, START_LIMIT_MS);
     try {
       const root = process.connection.browser;
@@ -118,6 +129,9 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       pageFolder: join(outFolder, "page"),
       bridgeScript: await bridgeScript,
       mannersScript: await mannersScript,
+      frameGuardScript: await frameGuardScript,
+      viewLayerScript,
+      web,
       windowUiScript,
       answer,
       mayNavigate,
@@ -197,7 +211,13 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     },
     popupMenu: async (window, position, entries) =>
       (await browserWindow(window)?.ui.menu(position, entries)) ?? null,
-    views: { create: () => Promise.reject(new Error("No view can be shown")) },
+    views: {
+      async create(window, viewOptions) {
+        const owner = browserWindow(window);
+        if (!owner) throw new Error("The window is gone");
+        return owner.views.create(viewOptions);
+      },
+    },
     readClipboardText: async () => (await frontWindow()?.ui.readText()) ?? "",
     writeClipboardText: async (text) => frontWindow()?.ui.writeText(text),
     readClipboardImage: async () => frontWindow()?.ui.readImage(),
@@ -223,7 +243,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     async dispose() {
       ending = true;
       await Promise.all(windows.map((window) => window.close()));
-      await (await browser).end();
+      await Promise.all([web.dispose(), browser.then(({ end }) => end())]);
     },
   };
 }

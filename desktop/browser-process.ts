@@ -18,11 +18,6 @@ const SILENT = [
   // Some systems install them for every profile. They could do all that the page can.
   "--disable-extensions",
   "--password-store=basic",
-  // Our page comes from a host that exists nowhere. The browser would keep it, and the frame that
-  // shows the local memory engine, from reaching this machine.
-  "--disable-features=LocalNetworkAccessChecks",
-  // The name that taskbars and window lists show.
-  "--class=Vantor",
 ];
 
 /** How long it may take to close by itself. */
@@ -31,17 +26,40 @@ const LAST_WORDS_LENGTH = 1000;
 /** The browser's number for it. */
 const DARK = 2;
 
-/**
- * The browser would offer to store the vault's passphrase, and to translate the user's code. Its own
- * colours are dark, as the start screen is, or a new window would be white at first.
- */
+/** The browser would offer to store the vault's passphrase, and to translate the user's code. */
 const PREFERENCES = {
-  browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
-  extensions: { theme: { system_theme: 0 } },
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
+};
+
+export interface BrowserOptions {
+  /** The browser's own data. */
+  profile: string;
+  /** Further arguments. */
+  args: string[];
+  /** Further settings of a new profile. */
+  preferences: Record<string, unknown>;
+  headless: boolean;
+  /** For tests alone. */
+  debugPort?: string;
+}
+
+/** The browser that shows the windows. */
+export const WINDOW_BROWSER = {
+  args: [
+    // Our page comes from a host that exists nowhere. The browser would keep it, and the frame that
+    // shows the local memory engine, from reaching this machine.
+    "--disable-features=LocalNetworkAccessChecks",
+    // The name that taskbars and window lists show.
+    "--class=Vantor",
+  ],
+  // Its own colours are dark, as the start screen is, or a new window would be white at first.
+  preferences: {
+    browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
+    extensions: { theme: { system_theme: 0 } },
+  },
 };
 
 export interface BrowserProcess {
@@ -55,20 +73,22 @@ export interface BrowserProcess {
   end(): Promise<void>;
 }
 
-export async function startBrowser(profile: string, debugPort?: string): Promise<BrowserProcess> {
+/** On other systems there always is one. */
+export const hasDisplay = () =>
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
+  const { profile, headless, debugPort } = options;
   const program = findBrowser();
-  const headless =
-    process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
-  if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
   await requireFreeProfile(profile);
-  await writePreferences(profile);
+  await writePreferences(profile, { ...PREFERENCES, ...options.preferences });
   // What was in the memory of a page that crashed. Else it would be kept beside the user's own
   // browser, which may send it to its makers.
   const crashes = join(profile, "crashes");
   const forgetCrashes = () => rm(crashes, { recursive: true, force: true });
   await forgetCrashes();
 
-  const common = [`--user-data-dir=${profile}`, ...SILENT, ...asRoot()];
+  const common = [`--user-data-dir=${profile}`, ...SILENT, ...options.args, ...asRoot()];
   const child = spawnInGroup(
     program,
     [
@@ -118,14 +138,20 @@ function asRoot() {
 }
 
 /** Also at a later start: the browser begins anew when it can't read its own, and forgets them. */
-async function writePreferences(profile: string) {
+async function writePreferences(profile: string, preferences: typeof PREFERENCES) {
   const file = join(profile, "Default", "Preferences");
   const stored = await readFile(file, "utf8")
     .then(JSON.parse)
     .catch(() => undefined);
-  const isDark = stored?.browser?.theme?.color_scheme2 === DARK;
-  if (isDark && stored.credentials_enable_service === false) return;
-  await writePrivateFileAtomic(file, JSON.stringify(PREFERENCES));
+  if (holds(stored, preferences)) return;
+  await writePrivateFileAtomic(file, JSON.stringify(preferences));
+}
+
+/** True when everything wanted stands there, whatever else does. */
+function holds(stored: unknown, wanted: unknown): boolean {
+  if (typeof wanted !== "object" || wanted === null) return stored === wanted;
+  if (typeof stored !== "object" || stored === null) return false;
+  return Object.entries(wanted).every(([key, value]) => holds(Reflect.get(stored, key), value));
 }
 
 /**

@@ -6,8 +6,11 @@ import type { DesktopWindow, Sender, WindowOptions } from "./desktop";
 import { watchForHang } from "./hanging-page";
 import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { PREVIEW_REQUESTS } from "./preview-frames";
+import type { WebBrowser } from "./web-browser";
 import { createWindowPlace } from "./window-place";
 import { createWindowUi, type WindowUi } from "./window-ui";
+import { createWindowViews, type WindowViews } from "./window-views";
 
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
@@ -21,6 +24,10 @@ export interface BrowserWindowInput {
   bridgeScript: string;
   windowUiScript: Promise<string>;
   mannersScript: string;
+  frameGuardScript: string;
+  viewLayerScript: Promise<string>;
+  /** Shows the web pages of all windows. */
+  web: WebBrowser;
   answer: AnswerRequest;
   mayNavigate(url: string, frameId: string): boolean;
   /** True when the user gives up a page that no longer answers. */
@@ -32,6 +39,8 @@ export interface BrowserWindow extends DesktopWindow {
   bounds(): Promise<WindowBounds>;
   /** Menus and file dialogs drawn over this window's page. */
   readonly ui: WindowUi;
+  /** Documents and web pages within this window's page. */
+  readonly views: WindowViews;
   /** Settles when the page has loaded. */
   readonly loaded: Promise<void>;
   /** The target is gone. */
@@ -106,6 +115,16 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     }),
   });
 
+  const views = createWindowViews({
+    connection,
+    session,
+    mainFrameId: targetId,
+    layerScript: input.viewLayerScript,
+    guardScript: input.frameGuardScript,
+    web: input.web,
+  });
+  listeners.pageDestroyed.push(views.end);
+
   session.on("Page.frameNavigated", ({ frame }) => {
     frameUrls.set(frame.id, frame.url + (frame.urlFragment ?? ""));
     if (frame.id === targetId) newPage();
@@ -156,6 +175,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   }
 
   async function answerRequestOfPage(paused: Protocol.Fetch.RequestPausedEvent) {
+    if (views.answerRequest(paused)) return;
     const { requestId, request, resourceType, frameId } = paused;
     const isPage = resourceType === "Document" && frameId === targetId;
     const isWanted = resourceType !== "Document" || mayNavigate(request.url, frameId);
@@ -216,7 +236,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       source: input.mannersScript,
       worldName: "vantor-manners",
     });
-    session.tell("Fetch.enable", { patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }] });
+    session.tell("Fetch.enable", {
+      patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { urlPattern: PREVIEW_REQUESTS }],
+    });
     const navigated = session.send("Runtime.runIfWaitingForDebugger").then(openPage);
     const placed = place
       .put({ ...options, ...options.position })
@@ -233,6 +255,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   const window: BrowserWindow = {
     id,
     targetId,
+    views,
     ui: createWindowUi(session, input.windowUiScript, targetId),
     loaded: started,
     bounds: place.bounds,

@@ -4,6 +4,7 @@ import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
+import { createPageWorld } from "./page-world";
 import type { FileDialogRequest, WindowOperations } from "./window-questions";
 
 export type FileQuestion = Omit<FileDialogRequest, "folder" | "places"> & {
@@ -35,9 +36,12 @@ export function createWindowUi(
   script: Promise<string>,
   mainFrameId: string,
 ): WindowUi {
-  let world: Promise<number> | undefined;
-  session.on("Runtime.executionContextsCleared", () => {
-    world = undefined;
+  const { call, isOpen } = createPageWorld<WindowOperations>({
+    session,
+    mainFrameId,
+    script,
+    name: WORLD,
+    global: "vantorWindow",
   });
   session.tell("Runtime.addBinding", { name: "vantorListFolder", executionContextName: WORLD });
   session.on("Runtime.bindingCalled", async ({ name, payload }) => {
@@ -46,39 +50,6 @@ export function createWindowUi(
     const listing = await listFolder(payload.slice(at + 1));
     await call("listed", Number(payload.slice(0, at)), listing).catch(() => undefined);
   });
-
-  async function openWorld(): Promise<number> {
-    const { executionContextId } = await session.send("Page.createIsolatedWorld", {
-      frameId: mainFrameId,
-      worldName: WORLD,
-    });
-    await session.send("Runtime.evaluate", {
-      expression: await script,
-      contextId: executionContextId,
-    });
-    return executionContextId;
-  }
-
-  async function call<O extends keyof WindowOperations>(
-    operation: O,
-    ...values: Parameters<WindowOperations[O]>
-  ): Promise<Awaited<ReturnType<WindowOperations[O]>>> {
-    world ??= openWorld().catch((error) => {
-      // The page may have been on its way to another one.
-      world = undefined;
-      throw error;
-    });
-    const { result, exceptionDetails } = await session.send("Runtime.callFunctionOn", {
-      executionContextId: await world,
-      functionDeclaration: `function (...values) { return vantorWindow.${operation}(...values); }`,
-      arguments: values.map((value) => ({ value })),
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
-    return result.value;
-  }
 
   /** The clipboard opens only to a page that has the focus, or believes that it has. */
   async function withFocus<T>(useClipboard: () => Promise<T>): Promise<T> {
@@ -102,7 +73,7 @@ export function createWindowUi(
       return paths;
     },
     cancel() {
-      if (world) void call("cancel").catch(() => undefined);
+      if (isOpen()) void call("cancel").catch(() => undefined);
     },
     workAreas: () => call("workAreas"),
     screenLocked: () => call("screenLocked"),

@@ -90,7 +90,9 @@ export function buildForNode(out, entries, options = {}) {
 function buildInjectedScripts(out) {
   const entries = [
     "bridge/bridge-script.ts",
+    "desktop/in-page/frame-guard.ts",
     "desktop/in-page/page-manners.ts",
+    "desktop/in-page/view-layer.ts",
     "desktop/in-page/window-ui.ts",
   ];
   return build({

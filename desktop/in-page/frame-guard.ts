@@ -1,0 +1,62 @@
+import type { FrameReport } from "../frame-reports";
+import { listenLast, refuseBrowserActions } from "./browser-actions";
+import { isForBrowser } from "./browser-keys";
+
+/*
+ * Runs in each frame of another host within the window's page, also where scripts are off. What the
+ * window has to know of is reported: keys and clicks there never reach the page around the frame.
+ */
+declare function vantorReport(report: string): void;
+
+const report = (what: FrameReport) => vantorReport(JSON.stringify(what));
+
+/** Reading, too, keeps the keyring open. */
+const ACTIVITY_INTERVAL_MS = 5000;
+let lastActivity = -ACTIVITY_INTERVAL_MS;
+
+function reportActivity({ timeStamp }: Event) {
+  if (timeStamp - lastActivity < ACTIVITY_INTERVAL_MS) return;
+  lastActivity = timeStamp;
+  report({ kind: "activity" });
+}
+
+/** Shortcuts of the window: all but typing and what edits text. */
+function isForWindow(event: KeyboardEvent) {
+  const { key, altKey, isComposing, defaultPrevented } = event;
+  if (defaultPrevented || isComposing || event.getModifierState("AltGraph")) return false;
+  if (key === "Alt" || key === "Control" || key === "Meta") return false;
+  return key === "Escape" || altKey || isForBrowser(event);
+}
+
+listenLast("keydown", (event) => {
+  if (!isForWindow(event)) return reportActivity(event);
+  const { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat } = event;
+  report({ kind: "key", key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
+});
+addEventListener("pointerdown", () => report({ kind: "press" }), true);
+addEventListener("pointermove", reportActivity, { capture: true, passive: true });
+addEventListener("wheel", reportActivity, { capture: true, passive: true });
+
+/** Where a link leads that the browser would not follow within this frame. */
+function refusedLink(event: MouseEvent): FrameReport | undefined {
+  const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+  if (!link?.href) return undefined;
+  const url = link.href;
+  if (link.hasAttribute("download")) return { kind: "download", url };
+  const { ctrlKey, metaKey, shiftKey, button } = event;
+  const isElsewhere =
+    ctrlKey || metaKey || shiftKey || button === 1 || /^_blank$/i.test(link.target);
+  if (isElsewhere) return { kind: "newWindow", url };
+  return link.host === location.host ? undefined : { kind: "blocked", url };
+}
+
+function stopRefusedLink(event: MouseEvent) {
+  const refused = event.defaultPrevented ? undefined : refusedLink(event);
+  if (!refused) return;
+  event.preventDefault();
+  report(refused);
+}
+listenLast("click", stopRefusedLink);
+listenLast("auxclick", (event) => event.button === 1 && stopRefusedLink(event));
+
+refuseBrowserActions();

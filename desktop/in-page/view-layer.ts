@@ -1,0 +1,122 @@
+import type { LayerOperations, LayerReport } from "../layer-operations";
+import { createTabSurface, type TabSurface } from "./tab-surface";
+
+/*
+ * Frames and pictures of tabs, over the page's elements with `data-view="ID"`. They are kept in a
+ * layer of their own: a frame that is moved loads anew, and one within a panel that is hidden for a
+ * while comes back scrolled to its top.
+ */
+declare function vantorViewReport(report: string): void;
+
+interface View {
+  id: string;
+  box: HTMLElement;
+  frame?: HTMLIFrameElement;
+  tab?: TabSurface;
+  /** The page's element, as far as it is known. */
+  place: Element | null;
+  shown: boolean;
+}
+
+/** A place with a smaller side than this has no room for anything. */
+const LEAST_SIDE = 8;
+
+const views = new Map<string, View>();
+const layer = document.createElement("div");
+// Above the editor, below menus and dialogs.
+layer.style.cssText = "position:fixed;inset:0;z-index:1;overflow:clip;pointer-events:none";
+document.body.append(layer);
+
+const report = (what: LayerReport) => vantorViewReport(JSON.stringify(what));
+
+const sizes = new ResizeObserver(followAll);
+addEventListener("resize", followAll);
+addEventListener("scroll", followAll, { capture: true, passive: true });
+// The page may make an element only after its view, or make it anew.
+const places = new MutationObserver(() => {
+  for (const view of views.values()) if (view.shown && !view.place?.isConnected) follow(view);
+});
+places.observe(document.body, { childList: true, subtree: true });
+
+function followAll() {
+  for (const view of views.values()) if (view.shown) follow(view);
+}
+
+function follow(view: View) {
+  const { id, box, tab } = view;
+  if (!view.place?.isConnected) {
+    if (view.place) sizes.unobserve(view.place);
+    view.place = document.querySelector(`[data-view="${id}"]`);
+    if (view.place) sizes.observe(view.place);
+  }
+  const area = view.place?.getBoundingClientRect();
+  const hasRoom = area !== undefined && area.width >= LEAST_SIDE && area.height >= LEAST_SIDE;
+  box.style.visibility = view.shown && hasRoom ? "visible" : "hidden";
+  // What is hidden keeps its size: its page would be laid out anew, and lose its place.
+  if (!hasRoom) return;
+  const { left, top, width, height } = area;
+  Object.assign(box.style, {
+    left: `${left}px`,
+    top: `${top}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  });
+  tab?.resized(width, height);
+}
+
+function add(id: string, content: Pick<View, "frame" | "tab">, ...parts: HTMLElement[]) {
+  const box = document.createElement("div");
+  box.style.cssText = "position:absolute;visibility:hidden;overflow:clip;pointer-events:auto";
+  box.append(...parts);
+  layer.append(box);
+  views.set(id, { id, box, ...content, place: null, shown: false });
+}
+
+function change(id: string, apply: (view: View) => void) {
+  const view = views.get(id);
+  if (view) apply(view);
+}
+
+const operations: LayerOperations = {
+  addFrame(id, { sandbox, allow, background }) {
+    const frame = document.createElement("iframe");
+    if (sandbox !== undefined) frame.setAttribute("sandbox", sandbox);
+    frame.allow = allow;
+    frame.style.cssText = `border:0;width:100%;height:100%;background:${background}`;
+    add(id, { frame });
+  },
+  addTab(id) {
+    const tab = createTabSurface((what) => report({ id, ...what }));
+    add(id, { tab }, ...tab.elements);
+  },
+  load: (id, url) =>
+    change(id, ({ box, frame }) => {
+      if (!frame) return;
+      frame.src = url;
+      // Only now: an empty frame would be one of the page's own, and could not leave.
+      if (!frame.isConnected) box.append(frame);
+    }),
+  show: (id) =>
+    change(id, (view) => {
+      view.shown = true;
+      follow(view);
+    }),
+  hide: (id) =>
+    change(id, (view) => {
+      view.shown = false;
+      view.box.style.visibility = "hidden";
+    }),
+  remove: (id) =>
+    change(id, ({ box, place }) => {
+      if (place) sizes.unobserve(place);
+      box.remove();
+      views.delete(id);
+    }),
+  zoom: (id, factor) =>
+    change(id, ({ frame }) => {
+      if (frame) frame.style.zoom = String(factor);
+    }),
+  draw: async (id, picture, type) => views.get(id)?.tab?.draw(picture, type),
+};
+
+Object.assign(globalThis, { vantorViews: operations });

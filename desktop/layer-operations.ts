@@ -1,0 +1,63 @@
+/** What the window layer asks the script that keeps frames and pictures over their places. */
+export interface LayerOperations {
+  addFrame(id: string, frame: FrameMarkup): void;
+  addTab(id: string): void;
+  /** Loads the frame, anew if it has an address already. */
+  load(id: string, url: string): void;
+  show(id: string): void;
+  hide(id: string): void;
+  remove(id: string): void;
+  zoom(id: string, factor: number): void;
+  /** A picture of the tab, as base64. Settles when it is drawn. */
+  draw(id: string, picture: string, type: string): Promise<void>;
+}
+
+export interface FrameMarkup {
+  /** Without one, the frame may do all that a page may. */
+  sandbox?: string;
+  allow: string;
+  background: string;
+}
+
+/** What the script reports, each with the view's id. */
+export type LayerReport = { id: string } & (
+  | { kind: "size"; width: number; height: number; sharpness: number }
+  | TabMouse
+  | TabWheel
+  | TabKey
+  /** Text that no single key stands for. */
+  | { kind: "text"; text: string }
+  /** What an input method has put together so far. */
+  | { kind: "composition"; text: string; caret: number }
+);
+
+export interface TabMouse {
+  kind: "mouse";
+  type: "mousePressed" | "mouseReleased" | "mouseMoved";
+  x: number;
+  y: number;
+  button: number;
+  buttons: number;
+  clickCount: number;
+  modifiers: number;
+}
+
+export interface TabWheel {
+  kind: "wheel";
+  x: number;
+  y: number;
+  deltaX: number;
+  deltaY: number;
+  modifiers: number;
+}
+
+export interface TabKey {
+  kind: "key";
+  type: "keyDown" | "keyUp";
+  key: string;
+  code: string;
+  keyCode: number;
+  location: number;
+  repeat: boolean;
+  modifiers: number;
+}
