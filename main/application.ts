@@ -1,8 +1,11 @@
 import { quietly } from "../base/quietly";
 import type { Desktop } from "../desktop/desktop";
+import { registerAccountRequests } from "./account/requests";
 import { registerAgentRequests } from "./agent/requests";
+import { registerAugmentationRequests } from "./augmentations/requests";
 import { registerBrokerRequests } from "./broker/requests";
 import { registerBrowserRequests } from "./browser/requests";
+import { registerAboutRequests } from "./core/about-requests";
 import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
 import { openWindow, registerWindowRequests } from "./core/window";
@@ -17,6 +20,7 @@ import { registerProviderRequests } from "./providers/requests";
 import { registerSecurityRequests } from "./security/requests";
 import { createServices } from "./services";
 import { registerTerminalRequests } from "./terminal/requests";
+import { registerUpdateRequests } from "./updates/requests";
 
 export { answerRequest } from "./core/requests";
 
@@ -30,6 +34,7 @@ export function createApplication(desktop: Desktop) {
   registerPlatformRequests(services);
   registerProjectRequests(services);
   registerSecurityRequests(services);
+  registerAccountRequests(services);
   registerAgentRequests(services);
   registerProviderRequests(services);
   registerMcpRequests(services);
@@ -38,6 +43,9 @@ export function createApplication(desktop: Desktop) {
   registerIntelRequests(services);
   registerMemoryRequests(services);
   registerBrokerRequests(services);
+  registerAugmentationRequests(services);
+  registerUpdateRequests(services);
+  registerAboutRequests(services);
   registerBrowserRequests(services);
   registerPluginRequests(services);
 
@@ -51,6 +59,8 @@ export function createApplication(desktop: Desktop) {
     // Nobody waits for what follows: the window is usable.
     void services.reconcileAppVantor();
     void quietly(services.providerSelection.primeAgentProviders);
+    services.updateScheduler.start();
+    services.teamRefresh.start();
     void quietly(services.requireMemoryToolHost().start);
     services.triggerSafeguardRescan();
     services.syncGrantFilesystemWatchers().catch((error) => {

@@ -70,6 +70,10 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
   return [
     () => services.idleLock.dispose(),
     () => services.requireGrantFsWatch.existing()?.dispose(),
+    () => services.stopMemoryEngine(),
+    () => services.updateScheduler.stop(),
+    () => services.teamRefresh.stop(),
+    () => services.requireAccount.existing()?.dispose(),
     () => services.requireAgentHost.existing()?.stopAll(),
     () => services.stopMcpServers(),
     () => services.requireBroker.existing()?.stop(),

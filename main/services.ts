@@ -1,8 +1,9 @@
 import type { Desktop } from "../desktop/desktop";
-import type { AccountServices } from "./account/services";
+import { type AccountServices, createAccountServices } from "./account/services";
 import { type AgentServices, createAgentServices } from "./agent/services";
 import type { AgentHostInputs } from "./agent/turns/agent-host-inputs";
 import type { ProviderAdapters } from "./agent/turns/provider-adapter";
+import { type AugmentationServices, createAugmentationServices } from "./augmentations/services";
 import { type BrokerServices, createBrokerServices } from "./broker/services";
 import { type BrowserServices, createBrowserServices } from "./browser/services";
 import { type CoreServices, createCoreServices } from "./core/services";
@@ -18,6 +19,7 @@ import { createProviderServices, type ProviderServices } from "./providers/servi
 import { createQuit, type Quit } from "./quit";
 import { createSecurityServices, type SecurityServices } from "./security/services";
 import { createTerminalServices, type TerminalServices } from "./terminal/services";
+import { createUpdateServices, type UpdateServices } from "./updates/services";
 import {
   createWorkspaceToolServices,
   type WorkspaceToolServices,
@@ -53,6 +55,8 @@ export interface Services
     IntelServices,
     MemoryServices,
     BrokerServices,
+    AugmentationServices,
+    UpdateServices,
     BrowserServices,
     PluginServices {
   quit: Quit;
@@ -75,6 +79,7 @@ export function createServices(desktop: Desktop): Services {
     ...ready,
     ...createProjectServices(ready, later),
     ...createSecurityServices(ready, later),
+    ...createAccountServices(ready, later),
     ...createAgentServices(ready, later),
     ...createProviderServices(ready, later),
     ...createWorkspaceToolServices(ready, later),
@@ -84,6 +89,8 @@ export function createServices(desktop: Desktop): Services {
     ...createIntelServices(ready, later),
     ...createMemoryServices(ready, later),
     ...createBrokerServices(ready, later),
+    ...createAugmentationServices(ready, later),
+    ...createUpdateServices(ready, later),
     ...createBrowserServices(ready, later),
     ...createPluginServices(ready),
     quit: createQuit(later),

@@ -18,6 +18,9 @@ const ADDRESSES = {
  */
 export const ACCOUNT_SERVICE_ORIGIN = "https://corvendex.example";
 
+/** Under either name Vantor's website is the maker's own. */
+export const WEBSITE_HOSTS: readonly string[] = ["vantor.example", "www.vantor.example"];
+
 type OutsideService = keyof typeof ADDRESSES;
 
 /**

@@ -14,6 +14,7 @@ import { createSafeguardScopeHost, type SafeguardScopeHost } from "./safeguard-s
 import { createSecuritySettings, type SecuritySettings } from "./security-settings";
 import { createSshKeyStaging, type SshKeyStaging } from "./ssh-keys";
 import { createTeamPolicyStore, type TeamPolicyStore } from "./team-policy";
+import { readTeamPolicyFields } from "./team-policy-fields";
 
 /** An agent may ask thousands of times at once, and each time the windows get the whole list. */
 const APPROVALS_PAUSE_MS = 30;
@@ -71,7 +72,7 @@ export function createSecurityServices(
   const isUnlocked = () => requireKeyring.existing()?.isUnlocked() ?? false;
   const idleLock = createIdleLock(isUnlocked, lockKeyring);
 
-  const teamPolicy = createTeamPolicyStore(userDataRoot);
+  const teamPolicy = createTeamPolicyStore(userDataRoot, readTeamPolicyFields);
   const requireSecurity = lazy(() =>
     createSecuritySettings({ userDataRoot, teamDecisions: teamPolicy.decisions }),
   );

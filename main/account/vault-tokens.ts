@@ -1,0 +1,24 @@
+import type { Keyring } from "../security/keyring";
+import { wipeBytes } from "../security/vault-file";
+import { type AccountCredentials, TOKEN_SLOTS, type TokenSlot } from "./credential-store";
+
+/** Earlier versions kept the tokens in the keyring. They move when it is open just then. */
+export async function moveTokensFromVault(
+  keyring: Pick<Keyring, "isUnlocked" | "copySecretForOperation" | "delete">,
+  credentials: Pick<AccountCredentials, "has" | "seal" | "put">,
+): Promise<void> {
+  if (!keyring.isUnlocked()) return;
+  const found: Partial<Record<TokenSlot, string>> = {};
+  for (const name of Object.values(TOKEN_SLOTS)) {
+    if (await credentials.has(name)) continue;
+    const copy = keyring.copySecretForOperation({ name, scope: "global" });
+    if (copy?.length) found[name] = copy.toString();
+    if (copy) wipeBytes(copy);
+  }
+  const names = Object.keys(found);
+  if (names.length === 0) return;
+  await credentials.put(await credentials.seal(found));
+  for (const name of names) {
+    await keyring.delete({ name, scope: "global" }).catch(() => undefined);
+  }
+}
