@@ -125,14 +125,6 @@ export interface AgentHostInputs {
   onJobEnd?(jobToken: string): void;
   recordUsage?(providerId: string, usage: UsageDelta): void;
 
-  beginBrowserTurn?(turn: {
-    conversationId: string;
-    jobId: string;
-    execute: boolean;
-    roots: string[];
-  }): void;
-  cancelBrowserTurn?(conversationId: string): void;
-
   /** False for "no", also when the question is withdrawn. */
   authorizeProjectAccess?(question: AccessQuestion): Promise<boolean>;
   /** Forgets what was allowed for this turn only, and withdraws its questions. */

@@ -34,7 +34,7 @@ export type TurnEnds = ReturnType<typeof createTurnEnds>;
 
 /** Every way in which a turn ends. Each begins with `close`, which lets only the first one through. */
 export function createTurnEnds(
-  input: Pick<AgentHostInputs, "jobs" | "onTurnSettled" | "recordUsage" | "cancelBrowserTurn">,
+  input: Pick<AgentHostInputs, "jobs" | "onTurnSettled" | "recordUsage">,
   lanes: ConversationLanes,
   ledger: ConversationLedger,
   events: TurnEvents,
@@ -101,7 +101,6 @@ export function createTurnEnds(
 
   /** The user stops the turn, at once and in whatever state it is. */
   function cancel(turn: Turn): void {
-    void quietly(() => input.cancelBrowserTurn?.(turn.conversationId));
     events.reportActivity(turn, { op: "finish", phase: "Interrupted" });
     abandon(turn, "Cancelled");
   }

@@ -95,14 +95,6 @@ export function createTurnStart(parts: TurnStartParts) {
     // From here to the end of the function nothing waits: the turn begins as a whole.
     const conversationHasHistory = lanes.ensure(conversationId).hasHistory;
     const turn = lanes.accept(conversationId, { mode, providerId, plan });
-    void quietly(() =>
-      input.beginBrowserTurn?.({
-        conversationId,
-        jobId: turn.jobToken,
-        execute: mode === "execute",
-        roots: project ? [project.path] : [],
-      }),
-    );
     events.tell(conversationId, "status", "Turn accepted");
     void quietly(() => input.onTurnAccepted?.(text));
     const typed = plan ? "" : typedText;
