@@ -1,14 +1,21 @@
+import { isSignedIn } from "../../common/account";
 import type { ReadyServices, Services } from "../services";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
 import { createMemoryBrowse } from "./memory-browse";
 import { syncRoots } from "./memory-roots";
+import { loadIndexedMemorySources } from "./memory-sources";
+
+interface MemoryRootsOptions {
+  /** Without the knowledge folders that agents may not see. */
+  forAgents?: boolean;
+}
 
 export interface MemoryDocumentServices {
   /** The folders that hold the documents of all projects. */
-  memoryRoots(): Promise<string[]>;
+  memoryRoots(options?: MemoryRootsOptions): Promise<string[]>;
   /** The hand-offs, plans and blueprints that lie there. */
-  scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
+  scanMemoryDocuments(options?: MemoryRootsOptions): Promise<ScannedMemoryDocument[]>;
   browseActiveMemory: ReturnType<typeof createMemoryBrowse>;
   /** The text of a document that was listed; null when there is none. */
   readMemoryBody: ReturnType<typeof createDocumentBodies>;
@@ -18,25 +25,31 @@ export function createMemoryDocumentServices(
   { userDataRoot }: ReadyServices,
   later: () => Services,
 ): MemoryDocumentServices {
-  async function memoryRoots() {
-    const [projects, sources] = await Promise.all([
-      later().projectRoots.loadProjects(),
-      later().knowledgeFolders.loadKnowledgeSources(),
+  async function memoryRoots({ forAgents = false }: MemoryRootsOptions = {}) {
+    const { projectRoots, knowledgeFolders } = later();
+    const [projects, knowledgePaths] = await Promise.all([
+      projectRoots.loadProjects(),
+      forAgents
+        ? knowledgeFolders.agentVisibleKnowledgePaths()
+        : knowledgeFolders.loadKnowledgeSources().then((all) => all.map(({ path }) => path)),
     ]);
     return syncRoots({
       userDataRoot,
       projectRoots: projects.map(({ path }) => path),
-      knowledgePaths: sources.map(({ path }) => path),
+      knowledgePaths,
     });
   }
 
   const scan = createMemoryDocumentScan();
-  const scanMemoryDocuments = async () => scan(await memoryRoots());
+  const scanMemoryDocuments = async (options?: MemoryRootsOptions) =>
+    scan(await memoryRoots(options));
+  const localMemory = () => later().localMemory();
 
-  async function localMemory() {
-    const { localMemory } = later();
-    if (!localMemory) throw new Error("Local Memory unavailable");
-    return localMemory();
+  /** Without an account nobody waits for how the hosted memory is. */
+  async function hostedMemory() {
+    const account = later().requireAccount?.();
+    if (!account || !isSignedIn(await account.status())) return undefined;
+    return (await later().memorySurface.read()).remoteOnline ? account : undefined;
   }
 
   return {
@@ -45,8 +58,11 @@ export function createMemoryDocumentServices(
     browseActiveMemory: createMemoryBrowse({
       focusedProject: () => later().activeProjectRoot(),
       scanMemoryDocuments,
-      localMemory,
-      hostedMemory: async () => undefined,
+      indexedSources: () =>
+        later().memoryLooks.share("documents", async () =>
+          loadIndexedMemorySources(await localMemory()),
+        ),
+      hostedMemory,
       logicalProjectId: (rootId) => later().projectRoots.logicalProjectIdForGrant(rootId),
     }),
     readMemoryBody: createDocumentBodies({ scanMemoryDocuments, localMemory }),

@@ -9,6 +9,7 @@ import { createMemoryDocumentScan } from "./document-scan";
 import type { LibraryResult } from "./local-memory";
 import { createMemoryBrowse, type MemoryBrowseInput } from "./memory-browse";
 import { syncRoots } from "./memory-roots";
+import { loadIndexedMemorySources } from "./memory-sources";
 
 interface Stage {
   /** By their path below the folder that holds the user data and the projects. */
@@ -58,7 +59,7 @@ function stage({ files = {}, index, hosted }: Stage) {
   const input: MemoryBrowseInput = {
     focusedProject: async () => ({ id: "1", path: join(folder, "work/app") }),
     scanMemoryDocuments,
-    localMemory,
+    indexedSources: async () => loadIndexedMemorySources(await localMemory()),
     hostedMemory: async () => {
       const search = async () => ({
         ok: hosted?.length !== 0,

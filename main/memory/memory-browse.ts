@@ -4,11 +4,9 @@ import type { MemoryBrowsePage } from "../../common/memory-documents";
 import type { Account } from "../account/account";
 import { realFolder } from "../projects/root-jail";
 import type { ScannedMemoryDocument } from "./document-scan";
-import type { LocalMemory } from "./local-memory";
 import { EMPTY_PAGE, presentMemory } from "./memory-page";
 import {
   hostedSource,
-  loadIndexedMemorySources,
   type MemorySource,
   mergeIndexedDocuments,
   sourceDocument,
@@ -20,8 +18,8 @@ const ENGINE_WAIT_MS = 1500;
 export interface MemoryBrowseInput {
   focusedProject(): Promise<{ id: string; path: string } | null>;
   scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
-  /** Fails while there is no engine. */
-  localMemory(): Promise<Pick<LocalMemory, "projects" | "documents">>;
+  /** What the engine's index holds. Fails while there is no engine. */
+  indexedSources(): Promise<MemorySource[]>;
   /** The hosted memory, while it can be used. */
   hostedMemory(): Promise<
     Pick<Account, "projectMemoryContext" | "searchWorkspaceMemoryDetailed"> | undefined
@@ -32,22 +30,15 @@ export interface MemoryBrowseInput {
 /** Lists and searches the memory of all projects, from the view of the focused one. */
 export function createMemoryBrowse(input: MemoryBrowseInput) {
   let lastIndexed: MemorySource[] = [];
-  let asking: Promise<void> | undefined;
-
-  async function askEngine() {
-    try {
-      lastIndexed = await loadIndexedMemorySources(await input.localMemory());
-    } catch {
-      lastIndexed = [];
-    }
-    asking = undefined;
-  }
 
   /** Nobody waits long for the engine: until it answers, what it last told counts. */
   async function indexedSources(): Promise<MemorySource[]> {
-    asking ??= askEngine();
-    await Promise.race([asking, wait(ENGINE_WAIT_MS, undefined, { ref: false })]);
-    return lastIndexed;
+    const answer = input.indexedSources().catch(() => []);
+    const isLate = wait(ENGINE_WAIT_MS, lastIndexed, { ref: false });
+    void answer.then((sources) => {
+      lastIndexed = sources;
+    });
+    return Promise.race([answer, isLate]);
   }
 
   async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
