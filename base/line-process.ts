@@ -28,8 +28,8 @@ export interface LineProcessEnd extends ProcessEnd {
 export interface LineProcess {
   /** Missing when the program could not be started. */
   readonly pid: number | undefined;
-  /** Writes one line; dropped when the program no longer listens. */
-  send(line: string): void;
+  /** Writes one line. False when the program no longer listens, and the line is dropped. */
+  send(line: string): boolean;
   /** Ends the program and all that it started. */
   stop(): void;
   /** Settles after the last line was handed over, and never fails. */
@@ -78,7 +78,9 @@ export function startLineProcess(
   return {
     pid: child.pid,
     send(line) {
-      if (child.stdin?.writable) child.stdin.write(`${line}\n`);
+      if (!child.stdin?.writable) return false;
+      child.stdin.write(`${line}\n`);
+      return true;
     },
     stop() {
       const isRunning = child.exitCode === null && child.signalCode === null;

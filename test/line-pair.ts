@@ -40,10 +40,11 @@ export function createLinePair(): LinePair {
         pid: 1,
         ended,
         send(line) {
-          if (isOver) return;
+          if (isOver) return false;
           const reader = readers.shift();
           if (reader) reader(line);
           else unread.push(line);
+          return true;
         },
         stop() {
           if (isOver) return;

@@ -1,14 +1,123 @@
+import { join } from "node:path";
+import { makePrivateFolder } from "../../base/atomic-file";
+import { isSignedIn } from "../../common/account";
+import type { MemorySurface } from "../../common/memory-surface";
+import { vantorRootFor } from "../agent/documents/vantor-folder";
+import { resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";
-import type { LocalMemory } from "./local-memory";
+import type { ToolExecutors } from "../workspace-tools/memory-tool-host";
+import { createQuorleBridge, type QuorleBridge } from "./engine-bridge";
+import { discoverQuorleBridgeLaunch } from "./engine-discovery";
+import { createLocalMemory, type LocalMemory } from "./local-memory";
+import { createMemoryArchive, type MemoryArchive } from "./memory-archive";
+import { createMemoryForPrompts } from "./memory-for-prompts";
+import { createMemoryIndex, type MemoryIndex } from "./memory-index";
+import { createMemorySurface } from "./memory-surface";
+import { createMemoryTools } from "./memory-tools";
+import { memoryWorkspaces } from "./memory-workspaces";
+import { createSettle } from "./settle";
+import { createSharedLooks, type SharedLooks } from "./shared-looks";
+
+const MEMORY_OFF =
+  "Vantor Memory is offline. Enable Memory in settings to start the local indexer.";
 
 export interface MemoryEngineServices {
   /** Starts the engine when it must. Fails with why there is none. */
-  localMemory?(): Promise<LocalMemory>;
+  localMemory(): Promise<LocalMemory>;
+  /** What was asked of memory a moment ago. After a change it has to be forgotten. */
+  memoryLooks: SharedLooks;
+  memoryIndex: MemoryIndex;
+  memoryArchive: MemoryArchive;
+  memorySurface: { read(): Promise<MemorySurface>; askAgain(): void };
+  agentMemoryTool: ToolExecutors["memory"];
+  /** For good: a turn that ends later starts no engine. */
+  stopMemoryEngine(): void;
 }
 
 export function createMemoryEngineServices(
-  _ready: ReadyServices,
-  _later: () => Services,
+  { agentHostParts, settings, userDataRoot }: ReadyServices,
+  later: () => Services,
 ): MemoryEngineServices {
-  return {};
+  const account = () => later().requireAccount?.();
+  const memoryLooks = createSharedLooks();
+  const workFolder = join(userDataRoot, "memory-engine");
+
+  const bridge = createQuorleBridge({
+    workFolder,
+    async discover() {
+      await makePrivateFolder(workFolder);
+      const searchPath = process.env.PATH ?? "";
+      return discoverQuorleBridgeLaunch({ resourcesFolder, searchPath, workFolder });
+    },
+  });
+
+  async function engine(): Promise<QuorleBridge> {
+    if (!(await later().memoryFile.load()).enabled) throw new Error(MEMORY_OFF);
+    const started = await bridge.ensureStarted();
+    if (!started.ok) throw new Error(started.error);
+    return bridge;
+  }
+
+  async function localMemory(): Promise<LocalMemory> {
+    const started = await engine();
+    const [memoryRoots, projects] = await Promise.all([
+      later().memoryRoots(),
+      later().projectRoots.loadProjects(),
+    ]);
+    const workspaces = memoryWorkspaces({
+      userDataRoot,
+      sharedRoot: vantorRootFor(userDataRoot),
+      memoryRoots,
+      projectRoots: projects.map(({ path }) => path),
+    });
+    return createLocalMemory(started, workspaces);
+  }
+
+  async function isRemoteOn(): Promise<boolean> {
+    const status = await account()?.status();
+    const isOn = status !== undefined && isSignedIn(status);
+    return isOn && (await later().memoryFile.load()).enabled;
+  }
+
+  const memoryIndex = createMemoryIndex({
+    userDataRoot,
+    localMemory,
+    lookAgain: bridge.lookAgain,
+    looks: memoryLooks,
+    isRemoteOn,
+    hostedSync: () => later().hostedSync.run(),
+  });
+
+  const settle = createSettle({
+    engine,
+    userDataRoot,
+    remoteSyncedPaths: async () =>
+      (await isRemoteOn().catch(() => false)) ? later().hostedSync.syncedMemoryPaths() : undefined,
+    onChange: memoryLooks.forget,
+  });
+
+  agentHostParts.onTurnSettled = settle.schedule;
+  agentHostParts.memoryPreamble = createMemoryForPrompts({
+    isAllowed: async () => (await settings.load()).memoryAgentContext,
+    projectKey: (projectId) => later().projectRoots.logicalProjectIdForGrant(projectId),
+    account,
+  });
+
+  return {
+    localMemory,
+    memoryLooks,
+    memoryIndex,
+    memoryArchive: createMemoryArchive({ localMemory, onChange: memoryLooks.forget }),
+    memorySurface: createMemorySurface({
+      focusedProject: () => later().activeProjectRoot(),
+      indexView: memoryIndex.view,
+      countDocuments: async () => (await later().scanMemoryDocuments()).length,
+      account,
+    }),
+    agentMemoryTool: createMemoryTools({ engine, userDataRoot }),
+    stopMemoryEngine() {
+      settle.stop();
+      bridge.stop();
+    },
+  };
 }

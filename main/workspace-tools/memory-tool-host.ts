@@ -21,7 +21,8 @@ type Arguments = Readonly<Record<string, unknown>>;
 /** What runs the tools. Those of a subsystem that is missing are answered as unavailable. */
 export interface ToolExecutors {
   git?(tool: GitToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
-  memory?(tool: MemoryToolName, args: Arguments, roots: string[]): Promise<ToolPayload>;
+  /** The folders are those of projects, the turn's own first. */
+  memory?(tool: MemoryToolName, args: Arguments, projectRoots: string[]): Promise<ToolPayload>;
   move(args: unknown, turn: MoveTurn, signal?: AbortSignal): Promise<ToolPayload>;
   externalWrite(args: unknown, turn: ToolTurn, signal?: AbortSignal): Promise<ToolPayload>;
 }
@@ -117,7 +118,7 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
     }
     if (isOneOf(tool, MEMORY_TOOL_NAMES)) {
       return input.memory
-        ? input.memory(tool, args, await rootsWithin(grant.readableRoots, asked))
+        ? input.memory(tool, args, await projectsWithin(grant.projectRoots, asked))
         : refusal("Local Memory unavailable");
     }
     return refusal("unknown tool");
@@ -151,6 +152,15 @@ function turnOf(
 async function rootsWithin(granted: readonly string[], asked: string[]): Promise<string[]> {
   const [reachable, wanted] = await Promise.all([granted, asked].map(canonicalizeRoots));
   return (wanted ?? []).filter((root) => isInsideAny(reachable ?? [], root));
+}
+
+/**
+ * Of the turn's projects, those that the caller asks for. A folder within one is none, whatever its
+ * name: an agent could make one that is called like another project.
+ */
+async function projectsWithin(granted: readonly string[], asked: string[]): Promise<string[]> {
+  const [projects, wanted] = await Promise.all([granted, asked].map(canonicalizeRoots));
+  return (projects ?? []).filter((root) => isInsideAny(wanted ?? [], root));
 }
 
 function refusal(message: string, code?: string): ToolPayload {

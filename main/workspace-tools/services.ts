@@ -20,8 +20,6 @@ const APPROVAL_MS = 100_000;
 export interface WorkspaceToolServices {
   /** Starts after the window opens. Without it agents have no memory, git and move tools. */
   requireMemoryToolHost: Lazy<MemoryToolHost>;
-  /** The agents' memory tools. Left out while nothing answers them. */
-  agentMemoryTool?: ToolExecutors["memory"];
 }
 
 export function createWorkspaceToolServices(

@@ -1,0 +1,70 @@
+import { isSignedIn } from "../../common/account";
+import type { MemoryContext } from "../../common/jobs";
+import type { Account } from "../account/account";
+import type { AgentHostInputs, SuppliedMemory } from "../agent/turns/agent-host-inputs";
+import { memoryRetrievalRelevant, memoryTokenBudget } from "./memory-relevance";
+import { estimateMemoryTokens, selectMemory } from "./memory-selection";
+
+interface PromptMemoryInput {
+  /** The user lets memory go to model providers. */
+  isAllowed(): Promise<boolean>;
+  /** The name under which the hosted memory knows a project. */
+  projectKey(projectId: string): Promise<string | undefined>;
+  account(): Pick<Account, "status" | "searchProjectMemory"> | undefined;
+}
+
+const QUERY_LENGTH = 512;
+
+/** Puts what the project's hosted memory knows in front of prompts that call for it. */
+export function createMemoryForPrompts(
+  input: PromptMemoryInput,
+): NonNullable<AgentHostInputs["memoryPreamble"]> {
+  return async function memoryPreamble({ text, projectId, safeguard, conversationHasHistory }) {
+    if (text === "" || !projectId || !(await input.isAllowed())) return notUsed();
+    const project = await input.projectKey(projectId);
+    if (!project) return notUsed();
+    const account = input.account();
+    if (!account || !isSignedIn(await account.status())) {
+      return unavailable("Sign in to Vantor to use hosted Memory for agents.");
+    }
+    // Also when the user sends it all the same: that was said of the agent alone.
+    if (safeguard.protectedMaterial) return notUsed();
+    if (!memoryRetrievalRelevant(text, conversationHasHistory)) return notUsed();
+
+    const tokenBudget = memoryTokenBudget(text);
+    try {
+      const found = await account.searchProjectMemory(text.slice(0, QUERY_LENGTH), project);
+      const { preamble, items, rejected } = selectMemory(found, project, tokenBudget);
+      return report(preamble, {
+        status: items.length > 0 ? "supplied" : "empty",
+        estimatedTokens: estimateMemoryTokens(preamble),
+        tokenBudget,
+        candidatesFound: found.length,
+        items,
+        rejected,
+      });
+    } catch (error) {
+      return unavailable((error as Error).message.trim(), tokenBudget);
+    }
+  };
+}
+
+const notUsed = () => report("", { status: "not_used" });
+
+const unavailable = (failure: string, tokenBudget = 0) =>
+  report("", { status: "unavailable", failure, tokenBudget });
+
+function report(
+  preamble: string,
+  known: Pick<MemoryContext, "status"> & Partial<MemoryContext>,
+): SuppliedMemory {
+  const nothing = {
+    estimatedTokens: 0,
+    tokenBudget: 0,
+    candidatesFound: 0,
+    items: [],
+    rejected: {},
+    failure: "",
+  };
+  return { preamble, memoryContext: { ...nothing, ...known } };
+}
