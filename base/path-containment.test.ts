@@ -106,6 +106,11 @@ test("keeps writes away from protected roots, by name and by link", () => {
   // The protected root itself may be reached by a link only, or by its name only.
   expect(avoids(["link/x"], [`${root}/link`])).toBe(false);
   expect(avoids(["c:new/x"], [`${root}/c:new`])).toBe(false);
+  // Of folders within each other the innermost one decides.
+  expect(avoids(["docs/x"], [join(root, "..")])).toBe(true);
+  expect(avoids(["docs/x"], [join(root, ".."), `${root}/docs`])).toBe(false);
+  expect(avoids(["docs/x"], [root])).toBe(false);
+  expect(avoids(["link/x"], [join(root, "..")])).toBe(false);
   expect(avoids([])).toBe(false);
   expect(avoids([], [])).toBe(true);
 });

@@ -120,7 +120,30 @@ export function writesStayWithinRoots(
   });
 }
 
-/** True when no path that is to be written reaches a protected root, neither by name nor by link. */
+/**
+ * Of folders that lie within each other, the innermost one around a path decides whether it is
+ * protected. Lexical: callers pass real paths.
+ */
+export function isProtectedPath(
+  path: string,
+  writableRoots: readonly string[],
+  protectedRoots: readonly string[],
+  style: PathStyle,
+): boolean {
+  const isOpenedWithin = (root: string) =>
+    writableRoots.some(
+      (own) =>
+        isInsideRoot(own, path, style) &&
+        isInsideRoot(root, own, style) &&
+        !isInsideRoot(own, root, style),
+    );
+  return protectedRoots.some((root) => isInsideRoot(root, path, style) && !isOpenedWithin(root));
+}
+
+/**
+ * True when no path that is to be written reaches a protected root, neither by name nor by link. A
+ * writable root may lie within a protected one.
+ */
 export function writesAvoidProtectedRoots(
   paths: readonly string[],
   writableRoots: readonly string[],
@@ -129,13 +152,14 @@ export function writesAvoidProtectedRoots(
 ): boolean {
   if (protectedRoots.length === 0) return true;
   const forbidden = canonicalRoots(protectedRoots, style);
+  const writable = canonicalRoots(writableRoots, style);
   if (paths.length === 0 || writableRoots.length === 0 || forbidden.length === 0) return false;
   return paths.every((path) => {
     const written = writtenPath(path);
     if (written === undefined) return false;
     return meantPaths(written, writableRoots, style)
       .flatMap((candidate) => [candidate, canonicalExistingOrLexical(candidate, style)])
-      .every((reached) => !forbidden.some((root) => isInsideRoot(root, reached, style)));
+      .every((reached) => !isProtectedPath(reached, writable, forbidden, style));
   });
 }
 

@@ -54,7 +54,11 @@ export function createAgentServices(
     });
   }
 
-  const requireJobs = lazy(() => createJobsSession({ userDataRoot, onChange: publishJobs }));
+  const requireJobs = lazy(() => createJobsSession({
+      userDataRoot,
+      onChange: publishJobs,
+      onSettled: (job) => later().noteSettledJob(job),
+    }));
 
   const requireAgentHost: Lazy<AgentHost> = lazy(() => {
     const host = createAgentHost({

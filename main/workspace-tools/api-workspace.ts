@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { ProjectCapability } from "../../common/project-access";
+import { skillsFolder } from "../agent/documents/skills";
 import { vantorRootFor } from "../agent/documents/vantor-folder";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 import type { TurnProjectAccess } from "../agent/turns/provider-permissions";
@@ -60,7 +61,7 @@ export function createApiWorkspaces({
     return createWorkspaceReadToolHost({
       ...places,
       authorize,
-      roots: [...writableRoots, ...readOnlyRoots],
+      roots: [...writableRoots, ...readOnlyRoots, skillsFolder(userDataRoot)],
       allowWrites: mode === "execute" && first.writeAllowed,
       git: later().agentGitTool,
       move: (args, signal) => move(args, { ...turn, ...places }, signal),

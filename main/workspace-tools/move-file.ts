@@ -1,9 +1,15 @@
 import type { BigIntStats } from "node:fs";
 import { lstat, realpath, rename } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { containsAbsolutePath, hasTraversal, isInGitFolder } from "../../base/path-containment";
+import {
+  containsAbsolutePath,
+  HOST_PATH_STYLE,
+  hasTraversal,
+  isInGitFolder,
+  isProtectedPath,
+} from "../../base/path-containment";
 import { atPinnedPath } from "../../base/pinned-folder";
-import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
+import { canonicalizeRoots } from "../../base/workspace-roots";
 import { isPlainObject, isString } from "../../common/checks";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { isInside } from "../projects/root-jail";
@@ -160,7 +166,8 @@ async function locate(
     }
     const place = { root, path: join(folder, last), name: "" };
     place.name = relative(root, place.path).split(sep).join("/");
-    if (isInGitFolder(place.name) || isInsideAny(readOnly, place.path)) throw outside(which);
+    const isKept = isProtectedPath(place.path, [root], readOnly, HOST_PATH_STYLE);
+    if (isInGitFolder(place.name) || isKept) throw outside(which);
     return place;
   }
   return undefined;

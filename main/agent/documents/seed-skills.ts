@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { writeAtomicFile } from "../../../base/atomic-file";
 import { exists } from "./app-tree-files";
+import { skillsFolder } from "./skills";
 
 /**
  * Skills that come with Vantor. They teach an agent to use the shared documents and the memory
@@ -18,7 +19,7 @@ The app files root is the path that the prompt lists as "Vantor files". \`<proje
 
 1. Read \`blueprints/<project>.md\` under the app files root. It says what the project does and where things live. The part between the \`vantor:map\` markers is made from the folder tree.
 2. Call \`memory_recent\` for this project, if that tool is there, and skim the titles only.
-3. Open the newest file in \`handoff/<project>/\` and read its follow-up section. Leave older ones alone.
+3. Open the newest file in \`handoff/<project>/\` and read its follow-up section. Leave older ones alone. When the folder is empty, the handoffs are archived: call \`memory_get\` with the path of the newest handoff that \`memory_recent\` lists.
 4. When the user names a feature, run one \`memory_search\` for it, bounded to this project.
 5. Only now open source files, those first that the steps above point to.
 
@@ -33,7 +34,7 @@ description: Resume earlier work from the newest handoff and the active plan wit
 
 The app files root is the path that the prompt lists as "Vantor files". \`<project>\` is the project's name there.
 
-1. Read the newest file in \`handoff/<project>/\`. Its last \`## iN\` section is the latest state.
+1. Read the newest file in \`handoff/<project>/\`. Its last \`## iN\` section is the latest state. When the folder is empty, the handoffs are archived: call \`memory_recent\` for this project, and \`memory_get\` with the path of the newest handoff in its list.
 2. Look for a plan of this project in \`plans/in_progress/\`, then in \`plans/in_queue/\`. A plan belongs to the project that its \`project:\` front-matter key names.
 3. Take over what the handoff and the plan have settled. Reopen a decision only when the code now contradicts it, and say so.
 4. If something is unclear, follow it with one \`memory_relationships\` or \`memory_search\` call instead of reading whole documents.
@@ -63,7 +64,7 @@ Write no secrets and no long code into these documents: name the file and the fu
 export async function seedVantorSkills(userDataRoot: string): Promise<string[]> {
   const written: string[] = [];
   for (const [name, text] of Object.entries(SEED_SKILLS)) {
-    const path = join(userDataRoot, "skills", name, "SKILL.md");
+    const path = join(skillsFolder(userDataRoot), name, "SKILL.md");
     if (await exists(path)) continue;
     await writeAtomicFile(path, text);
     written.push(path);

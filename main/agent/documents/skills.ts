@@ -19,6 +19,9 @@ export interface ComposerSkill {
   detail: string;
 }
 
+/** Those that the user keeps for all projects, and those that come with Vantor. */
+export const skillsFolder = (userDataRoot: string): string => join(userDataRoot, "skills");
+
 interface SkillRootsInput {
   userDataRoot: string;
   projects: readonly { id: string; name: string; path: string; visible: boolean }[];
@@ -31,7 +34,7 @@ export function composerSkillRoots(input: SkillRootsInput): SkillRoot[] {
   const { userDataRoot, projects, activeProjectId, knowledgePaths } = input;
   const shown = projects.filter(({ id, visible }) => visible || id === activeProjectId);
   return [
-    { path: join(userDataRoot, "skills"), attribution: "Global" },
+    { path: skillsFolder(userDataRoot), attribution: "Global" },
     { path: join(userDataRoot, "codex-home", "skills"), attribution: "Codex" },
     { path: join(userDataRoot, "codex-api-home", "skills"), attribution: "Codex API" },
     ...shown.flatMap(({ name, path }) => [

@@ -87,6 +87,22 @@ test("a Claude turn that may write gets Vantor's tools without the agent's own q
   expect(turn?.permission).toHaveProperty("retrievalMcpTitles.length", 12);
 });
 
+test("an agent reads Knowledge folders and skills, and writes to neither", async () => {
+  const knowledgePaths = async () => ["/guides"];
+  const { turn, server, app, attachments } = await handOver("cursor", "execute", {
+    knowledgePaths,
+    authorizeProjectAccess: async () => true,
+  });
+  expect(turn?.text).toContain("/guides");
+  expect(turn?.permission).toMatchObject({
+    readableRoots: expect.arrayContaining([app, "/guides"]),
+    writableRoots: [app],
+    deniedWriteRoots: expect.arrayContaining(["/guides", attachments]),
+  });
+  const [skills] = /\S+\/skills(?=\/<name>\/SKILL\.md)/.exec(turn?.text ?? "") ?? [];
+  expect(server?.roots).toEqual(expect.arrayContaining(["/guides", skills]));
+});
+
 test("a Codex turn that only asks gets tools that only read", async () => {
   const { turn, server, web } = await handOver("openai-chatgpt", "ask");
   expect(server).toMatchObject({ browser: { control: false } });

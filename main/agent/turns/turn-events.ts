@@ -52,13 +52,12 @@ export function createTurnEvents(
     const { conversationId, activity } = turn;
     emit({ conversationId, kind: "activity", activity: signal });
     if (!activity || !jobs) return;
-    const filesBefore = activity.changedFiles.length;
-    applyAgentSignal(activity, signal, Date.now());
+    turn.activity = applyAgentSignal(activity, signal, Date.now());
     const event = jobEventFromActivitySignal(signal, Math.floor(Date.now() / 1000));
-    const { phase, busy, changedFiles } = activity;
+    const { phase, busy, changedFiles } = turn.activity;
     if (event) void quietly(() => jobs.noteEvent(conversationId, event));
     void quietly(() => jobs.notePhase(conversationId, phase, busy));
-    if (changedFiles.length !== filesBefore) {
+    if (changedFiles.length !== activity.changedFiles.length) {
       void quietly(() => jobs.noteFiles(conversationId, changedFiles));
     }
   }

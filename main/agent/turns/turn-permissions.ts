@@ -2,6 +2,7 @@ import { visibleUserText } from "../../../common/user-display";
 import { approvalText } from "../../security/approval-text";
 import { resolveSubagentPolicy, subagentCapability } from "../../security/subagent-policy";
 import type { Services } from "../../services";
+import { skillsFolder } from "../documents/skills";
 import { vantorRootFor } from "../documents/vantor-folder";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import {
@@ -25,6 +26,7 @@ type Permissions = Pick<
 export function createTurnPermissions(services: Services): Permissions {
   const { approvals, requireSecurity, settings, terminalProfiles, userDataRoot } = services;
   const vantorRoot = vantorRootFor(userDataRoot);
+  const skills = skillsFolder(userDataRoot);
 
   async function allows(...actions: string[]): Promise<boolean[]> {
     const decisions = actions.map((action) => requireSecurity().decision(action));
@@ -58,7 +60,7 @@ export function createTurnPermissions(services: Services): Permissions {
       return {
         ...deniedClaudePermission(),
         ...known,
-        readableRoots: roots,
+        readableRoots: [...roots, skills],
         writableRoots: roots,
         readAllowed: read,
         editAllowed: read && write,
@@ -76,7 +78,7 @@ export function createTurnPermissions(services: Services): Permissions {
       return {
         ...deniedClaudePermission(),
         ...known,
-        readableRoots: roots,
+        readableRoots: projectPath === null ? [] : [...roots, skills],
         writableRoots: roots,
         readAllowed: read,
         editAllowed: write,

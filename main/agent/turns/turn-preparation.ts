@@ -3,7 +3,9 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { AgentSendRequest } from "../../../common/agent-status";
 import type { MemoryContext } from "../../../common/jobs";
+import { visibleUserText } from "../../../common/user-display";
 import { ensureProjectBlueprint } from "../documents/project-blueprint";
+import { skillsFolder } from "../documents/skills";
 import { projectSlug, vantorRootFor } from "../documents/vantor-folder";
 import type {
   AcpMcpIdentity,
@@ -73,10 +75,13 @@ export async function prepareTurn(
     project && access?.readAllowed
       ? await input.attachments?.readRoots(conversationId, project.id)
       : [];
+  const knowledgePaths =
+    (await refusedWith("Knowledge context failed", async () => input.knowledgePaths?.())) ?? [];
   const peers = workspaceRoots.filter(({ execution }) => !execution);
   const readOnlyRoots = uniqueRoots(
     peers.map(({ path }) => path),
     attachments,
+    knowledgePaths,
   );
 
   const identity = createAcpMcpIdentity();
@@ -104,9 +109,6 @@ export async function prepareTurn(
   }
 
   const cwd = mode === "execute" && project ? project.path : await isolatedHome(input.userDataRoot);
-  const knowledgePaths = await refusedWith("Knowledge context failed", async () =>
-    input.knowledgePaths?.(),
-  );
   const vantorRoot = vantorRootFor(input.userDataRoot);
   if (project) await ensureProjectBlueprint(vantorRoot, project.path);
   const memory = await loadMemory(input, message, project);
@@ -122,8 +124,12 @@ export async function prepareTurn(
     cwd,
     workspaceRoots,
     mcp: mcp ?? undefined,
-    knowledgePaths: knowledgePaths ?? [],
-    vantorFiles: project && { root: vantorRoot, project: projectSlug(project.path) },
+    knowledgePaths,
+    vantorFiles: project && {
+      root: vantorRoot,
+      project: projectSlug(project.path),
+      skills: skillsFolder(input.userDataRoot),
+    },
     preamble: memory.preamble + (mcp?.preamble ?? ""),
     memoryContext: memory.memoryContext,
   };
@@ -181,7 +187,12 @@ async function loadMemory(
   { text, safeguard, conversationHasHistory }: TurnMessage,
   project: ExecutionProject | null,
 ): Promise<SuppliedMemory> {
-  const request = { text, projectId: project?.id ?? null, safeguard, conversationHasHistory };
-  const supplied = await memoryPreamble?.(request).catch(() => "");
+  const supplied = await memoryPreamble?.({
+    // What is looked up leaves this machine: paths of attached files have no place in it.
+    text: visibleUserText(text),
+    projectId: project?.id ?? null,
+    safeguard,
+    conversationHasHistory,
+  }).catch(() => "");
   return typeof supplied === "object" ? supplied : { preamble: supplied ?? "" };
 }

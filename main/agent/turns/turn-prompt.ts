@@ -71,15 +71,17 @@ export function withKnowledgePaths(prompt: string, paths: readonly string[]): st
 export interface VantorFiles {
   root: string;
   project: string;
+  /** Which may only be read. */
+  skills: string;
 }
 
 export function withVantorFiles(prompt: string, files: VantorFiles | null): string {
   if (!files) return prompt;
-  const { root, project } = files;
+  const { root, project, skills } = files;
   return withParagraph(
     prompt,
     `Vantor files (ReadWrite): ${root}`,
-    `Write handoffs as handoff/${project}/<UTC>.md under that path. Blueprint: blueprints/${project}.md. Plans in plans/<status>/ are moved by Vantor; do not move them yourself. For low-token context use the vantor-orient, vantor-continue and vantor-closeout skills.`,
+    `Write handoffs as handoff/${project}/<UTC>.md under that path. Blueprint: blueprints/${project}.md. Plans in plans/<status>/ are moved by Vantor; do not move them yourself. For low-token context use the vantor-orient, vantor-continue and vantor-closeout skills: ${skills}/<name>/SKILL.md (read-only).`,
   );
 }
 

@@ -1,5 +1,5 @@
 import { quietly } from "../../../base/quietly";
-import { activityBegin, emptyActivity } from "../../../common/agent-activity";
+import { activityBegin } from "../../../common/agent-activity";
 import { errorName } from "../../../common/error-name";
 import type { ProviderId } from "../../../common/settings";
 import type { ConversationLedger } from "../chats/conversation-ledger";
@@ -155,8 +155,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
     const { jobs } = input;
     if (!project || !jobs) return;
     const { conversationId, providerId } = turn;
-    turn.activity = emptyActivity();
-    activityBegin(turn.activity, Date.now());
+    turn.activity = activityBegin(Date.now());
     void quietly(() =>
       jobs.begin({
         conversationId,

@@ -5,6 +5,7 @@ import {
   WORKSPACE_MOVE_TOOL_NAME,
   WORKSPACE_TOOL_NAMES,
 } from "../../../common/workspace-tools";
+import { skillsFolder } from "../documents/skills";
 import { vantorRootFor } from "../documents/vantor-folder";
 import type { AgentHostInputs, McpTurnSession, WorkspaceServerOptions } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
@@ -36,7 +37,7 @@ export function workspaceServers(
   const ownRoots = uniqueRoots([project.path, vantorRootFor(userDataRoot)]);
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
-  const roots = uniqueRoots(ownRoots, readOnlyRoots);
+  const roots = uniqueRoots(ownRoots, readOnlyRoots, [skillsFolder(userDataRoot)]);
   const grant = {
     conversationId,
     jobId: turn.jobToken,
