@@ -1,8 +1,14 @@
-import { MEMORY_BROWSE_CHANNEL, MEMORY_OPEN_CHANNEL } from "../../bridge/channels";
+import {
+  MEMORY_BROWSE_CHANNEL,
+  MEMORY_GRAPH_SESSION_GET_CHANNEL,
+  MEMORY_GRAPH_SESSION_SET_CHANNEL,
+  MEMORY_OPEN_CHANNEL,
+} from "../../bridge/channels";
 import { isPlainObject, isString } from "../../common/checks";
-import { handle } from "../core/requests";
+import { handle, ignored } from "../core/requests";
 import type { Services } from "../services";
 import type { DocumentName } from "./document-body";
+import { parseMemoryGraphSession } from "./graph-session";
 
 const QUERY_CAP = 512;
 
@@ -11,6 +17,9 @@ export function registerMemoryDocumentRequests(services: Services): void {
   handle(MEMORY_OPEN_CHANNEL, openRequest, async (request) => ({
     body: await services.readMemoryBody(request),
   }));
+  const { memoryGraphSession } = services;
+  handle(MEMORY_GRAPH_SESSION_GET_CHANNEL, ignored, memoryGraphSession.get);
+  handle(MEMORY_GRAPH_SESSION_SET_CHANNEL, parseMemoryGraphSession, memoryGraphSession.set);
 }
 
 // Neither refuses anything: what is missing or wrong counts as empty.

@@ -2,6 +2,7 @@ import { isSignedIn } from "../../common/account";
 import type { ReadyServices, Services } from "../services";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
+import { createMemoryGraphSession, type MemoryGraphSessions } from "./graph-session";
 import { createMemoryBrowse } from "./memory-browse";
 import { syncRoots } from "./memory-roots";
 import { loadIndexedMemorySources } from "./memory-sources";
@@ -19,6 +20,7 @@ export interface MemoryDocumentServices {
   browseActiveMemory: ReturnType<typeof createMemoryBrowse>;
   /** The text of a document that was listed; null when there is none. */
   readMemoryBody: ReturnType<typeof createDocumentBodies>;
+  memoryGraphSession: MemoryGraphSessions;
 }
 
 export function createMemoryDocumentServices(
@@ -66,5 +68,6 @@ export function createMemoryDocumentServices(
       logicalProjectId: (rootId) => later().projectRoots.logicalProjectIdForGrant(rootId),
     }),
     readMemoryBody: createDocumentBodies({ scanMemoryDocuments, localMemory }),
+    memoryGraphSession: createMemoryGraphSession(userDataRoot),
   };
 }
