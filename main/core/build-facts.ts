@@ -14,6 +14,24 @@ export const applicationVersion =
 /** The application's own executable, where a script is to be run by it. */
 export const applicationExecutable = process.execPath;
 
+export interface AppImage {
+  /** Holds all of Vantor, and replaces itself with the next version. */
+  file: string;
+  /** Where it has unpacked itself. */
+  folder: string;
+}
+
+/** What the program that this one comes from says of itself: it may be any, not only Vantor. */
+export const inheritedAppImage = takeAppImage();
+
+/** Terminals and agents pass their environment on, and the next program would take it for its own. */
+function takeAppImage(): AppImage | undefined {
+  const { APPIMAGE: file, APPDIR: folder } = process.env;
+  delete process.env.APPIMAGE;
+  delete process.env.APPDIR;
+  return file && folder ? { file, folder } : undefined;
+}
+
 /** Holds Vantor's own packages. Sources and built programs lie equally deep in it. */
 export const appFolder = join(import.meta.dirname, "..", "..");
 

@@ -132,6 +132,15 @@ export function* credentialsIn(content: string): Generator<{ id: string; value: 
   for (const { matches } of linesWithMatches(content)) yield* matches;
 }
 
+/** The text with `mask` in place of each credential, and of whatever belongs to it. */
+export function maskCredentials(content: string, mask: string): string {
+  const lines = splitLines(content);
+  for (const { line, number, matches } of linesWithMatches(content)) {
+    lines[number - 1] = maskedLine(line, matches, mask);
+  }
+  return lines.join("\n");
+}
+
 function* linesWithMatches(content: string) {
   const detectors = DETECTORS.filter(({ trace }) => content.search(trace) >= 0);
   if (detectors.length === 0) return;
@@ -213,11 +222,15 @@ function* quotedTokens(line: string): Generator<LineLiteral> {
 
 /** The line's beginning with every secret of the line hidden. */
 function redactedPreview(line: string, matches: readonly Match[]): string {
+  return maskedLine(line, matches, REDACT_BULLETS).slice(0, MAX_PREVIEW_LENGTH);
+}
+
+function maskedLine(line: string, matches: readonly Match[], mask: string): string {
   const blankOrQuote = /[\s"']|$/g;
-  let preview = "";
+  let masked = "";
   let shownTo = 0;
   for (const { start, end, hides } of matches.toSorted((one, other) => one.start - other.start)) {
-    if (start >= shownTo) preview += line.slice(shownTo, start) + REDACT_BULLETS;
+    if (start >= shownTo) masked += line.slice(shownTo, start) + mask;
     shownTo = Math.max(shownTo, end);
     if (hides === "line") shownTo = line.length;
     if (hides === "word") {
@@ -225,9 +238,9 @@ function redactedPreview(line: string, matches: readonly Match[]): string {
       shownTo = blankOrQuote.exec(line)?.index ?? line.length;
     }
   }
-  preview += line.slice(shownTo);
+  masked += line.slice(shownTo);
   // A secret may stand in the line once more, where no rule finds it.
   const values = matches.slice(0, MAX_FILE_FINDINGS).map(({ value }) => value);
-  for (const value of new Set(values)) preview = preview.replaceAll(value, REDACT_BULLETS);
-  return preview.slice(0, MAX_PREVIEW_LENGTH);
+  for (const value of new Set(values)) masked = masked.replaceAll(value, mask);
+  return masked;
 }
