@@ -61,6 +61,7 @@ export function createApplication(desktop: Desktop) {
     void quietly(services.providerSelection.primeAgentProviders);
     services.updateScheduler.start();
     services.teamRefresh.start();
+    services.hostedSync.start();
     void quietly(services.requireMemoryToolHost().start);
     services.triggerSafeguardRescan();
     services.syncGrantFilesystemWatchers().catch((error) => {

@@ -71,6 +71,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.idleLock.dispose(),
     () => services.requireGrantFsWatch.existing()?.dispose(),
     () => services.stopMemoryEngine(),
+    () => services.hostedSync.stop(),
     () => services.updateScheduler.stop(),
     () => services.teamRefresh.stop(),
     () => services.requireAccount.existing()?.dispose(),
