@@ -54,11 +54,13 @@ export function createAgentServices(
     });
   }
 
-  const requireJobs = lazy(() => createJobsSession({
+  const requireJobs = lazy(() =>
+    createJobsSession({
       userDataRoot,
       onChange: publishJobs,
       onSettled: (job) => later().noteSettledJob(job),
-    }));
+    }),
+  );
 
   const requireAgentHost: Lazy<AgentHost> = lazy(() => {
     const host = createAgentHost({

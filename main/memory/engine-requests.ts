@@ -15,7 +15,6 @@ import { MEMORY_GRAPH_HOURS } from "../../common/memory-graph";
 import { payload } from "../core/payload";
 import { handle, ignored, noPayload } from "../core/requests";
 import type { Services } from "../services";
-import { runProbe } from "./engine-page-probe";
 
 export function registerMemoryEngineRequests(services: Services): void {
   const { memoryArchive, memoryIndex, memorySurface } = services;
@@ -23,7 +22,7 @@ export function registerMemoryEngineRequests(services: Services): void {
   handle(QUORLE_STATUS_CHANNEL, noPayload("Rejected QUORLE request"), () => {
     // The window asks this when the user tries again, before it looks at everything else.
     memorySurface.askAgain();
-    return runProbe();
+    return services.probeMemoryEngine();
   });
   handle(QUORLE_INDEX_CHANNEL, noPayload("Rejected Memory index request"), () =>
     memoryIndex.viewWithRemote(),

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { makePrivateFolder } from "../../base/atomic-file";
 import { isSignedIn } from "../../common/account";
+import type { QuorleProbe } from "../../common/memory-engine";
 import type { MemorySurface } from "../../common/memory-surface";
 import { vantorRootFor } from "../agent/documents/vantor-folder";
 import { resourcesFolder } from "../core/build-facts";
@@ -8,6 +9,7 @@ import type { ReadyServices, Services } from "../services";
 import type { ToolExecutors } from "../workspace-tools/memory-tool-host";
 import { createQuorleBridge, type QuorleBridge } from "./engine-bridge";
 import { discoverQuorleBridgeLaunch } from "./engine-discovery";
+import { runProbe } from "./engine-page-probe";
 import { createLocalMemory, type LocalMemory } from "./local-memory";
 import { createMemoryArchive, type MemoryArchive } from "./memory-archive";
 import { createMemoryForPrompts } from "./memory-for-prompts";
@@ -30,6 +32,8 @@ export interface MemoryEngineServices {
   memoryArchive: MemoryArchive;
   memorySurface: { read(): Promise<MemorySurface>; askAgain(): void };
   agentMemoryTool: ToolExecutors["memory"];
+  /** Whether the engine's own page answers on this machine. */
+  probeMemoryEngine(): Promise<QuorleProbe>;
   /** For good: a turn that ends later starts no engine. */
   stopMemoryEngine(): void;
 }
@@ -115,6 +119,7 @@ export function createMemoryEngineServices(
       account,
     }),
     agentMemoryTool: createMemoryTools({ engine, userDataRoot }),
+    probeMemoryEngine: runProbe,
     stopMemoryEngine() {
       settle.stop();
       bridge.stop();

@@ -135,6 +135,8 @@ export function createProjectServices(
     }),
     estate: createEstate({
       listRoots: projectRoots.loadProjects,
+      memorySettings: () => later().memorySettings.get(),
+      quorleStatus: () => later().probeMemoryEngine(),
       gitStatus: (id) =>
         toolSlots.hold(ESTATE_SLOT, (signal) => later().gitReads.status(id, signal)),
       cancelGit: () => toolSlots.cancel(ESTATE_SLOT),
