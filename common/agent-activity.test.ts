@@ -19,12 +19,10 @@ const item = (method: "started" | "completed", type: string, more = {}) =>
 
 /** A turn that began at 0 and got one signal a second. */
 function after(...signals: ActivitySignal[]) {
-  const activity = emptyActivity();
-  activityBegin(activity, 0);
-  for (const [index, signal] of signals.entries()) {
-    applyAgentSignal(activity, signal, (index + 1) * 1000);
-  }
-  return activity;
+  return signals.reduce(
+    (activity, signal, index) => applyAgentSignal(activity, signal, (index + 1) * 1000),
+    activityBegin(0),
+  );
 }
 
 const finish: ActivitySignal = { op: "finish", phase: "Completed" };
@@ -85,9 +83,7 @@ test("keeps each changed file once, and a hundred thousand in no time", () => {
 test("the time runs until the turn ends", () => {
   expect(activityElapsedMs(after(), 5000)).toBe(5000);
   expect(activityElapsedMs(after(finish), 5000)).toBe(1000);
-  const never = emptyActivity();
-  applyAgentSignal(never, finish, 1);
-  expect(never).toEqual(emptyActivity());
+  expect(applyAgentSignal(emptyActivity(), finish, 1)).toEqual(emptyActivity());
 });
 
 test.each<[ActivitySignal, string | null]>([

@@ -10,7 +10,10 @@ export type ActivitySignal =
   /** A notification of the Codex app-server, as it came. */
   | { op: "codex"; method: string; params: unknown };
 
-/** How a conversation's turn goes, folded from its signals. Both processes keep one by one rule. */
+/**
+ * How a conversation's turn goes, folded from its signals. Both processes keep one by one rule, and
+ * replace it with every signal.
+ */
 export interface AgentActivity {
   /** A turn has begun since the record was made. */
   visible: boolean;
@@ -41,22 +44,24 @@ export function emptyActivity(): AgentActivity {
   };
 }
 
-export function activityBegin(activity: AgentActivity, now: number): void {
-  Object.assign(activity, emptyActivity(), {
-    visible: true,
-    busy: true,
-    phase: "Working",
-    startedAt: now,
-  });
+export function activityBegin(now: number): AgentActivity {
+  return { ...emptyActivity(), visible: true, busy: true, phase: "Working", startedAt: now };
 }
 
-export function activityFinish(activity: AgentActivity, status: string, now: number): void {
-  if (!activity.visible) return;
-  activity.elapsedMs = activityElapsedMs(activity, now);
-  activity.busy = false;
-  activity.phase = status;
-  activity.providerPhase = "";
-  activity.work = [];
+export function activityFinish(
+  activity: AgentActivity,
+  status: string,
+  now: number,
+): AgentActivity {
+  if (!activity.visible) return activity;
+  return {
+    ...activity,
+    elapsedMs: activityElapsedMs(activity, now),
+    busy: false,
+    phase: status,
+    providerPhase: "",
+    work: [],
+  };
 }
 
 export function activityElapsedMs(activity: AgentActivity, now: number): number {
@@ -83,21 +88,16 @@ export function applyAgentSignal(
   activity: AgentActivity,
   signal: ActivitySignal,
   now: number,
-): void {
-  if (signal.op === "finish") {
-    activityFinish(activity, signal.phase, now);
-  } else if (!activity.busy) {
-    // A late report of a turn that has ended.
-  } else if (signal.op === "acp_paths") {
-    addChangedFiles(activity, signal.paths);
-  } else if (signal.op === "codex") {
-    applyCodex(activity, signal.method, signal.params, now);
-  } else {
-    const phase = signal.op === "phase" ? signal.phase : "Working";
-    const cancelling = phase === "Cancelling";
-    activity.phase = cancelling ? "Cancelling" : "Working";
-    activity.providerPhase = cancelling ? "" : providerActivityPhase(phase);
-  }
+): AgentActivity {
+  if (signal.op === "finish") return activityFinish(activity, signal.phase, now);
+  // A late report of a turn that has ended.
+  if (!activity.busy) return activity;
+  if (signal.op === "acp_paths") return withChangedFiles(activity, signal.paths);
+  if (signal.op === "codex") return afterCodex(activity, signal.method, signal.params, now);
+  const phase = signal.op === "phase" ? signal.phase : "Working";
+  return phase === "Cancelling"
+    ? { ...activity, phase, providerPhase: "" }
+    : { ...activity, phase: "Working", providerPhase: providerActivityPhase(phase) };
 }
 
 const APPROVAL_METHODS = [
@@ -112,38 +112,52 @@ function isAgentApprovalMethod(method: string): boolean {
 }
 
 /** Folds one notification of the Codex app-server. */
-function applyCodex(activity: AgentActivity, method: string, params: unknown, now: number): void {
-  if (isAgentApprovalMethod(method)) {
-    activity.providerPhase = "Waiting for approval";
-  } else if (method === "error") {
-    if (record(params).willRetry === true) activity.providerPhase = "Retrying";
-    else activityFinish(activity, "Failed", now);
-  } else if (method === "turn/plan/updated") {
-    const others = activity.work.filter(({ id }) => !id.startsWith("plan:"));
-    activity.work = [...others, ...stepsInProgress(record(params).plan)];
-  } else {
-    applyCodexItem(activity, method, record(record(params).item));
+function afterCodex(
+  activity: AgentActivity,
+  method: string,
+  params: unknown,
+  now: number,
+): AgentActivity {
+  if (isAgentApprovalMethod(method)) return { ...activity, providerPhase: "Waiting for approval" };
+  if (method === "error") {
+    return record(params).willRetry === true
+      ? { ...activity, providerPhase: "Retrying" }
+      : activityFinish(activity, "Failed", now);
   }
+  if (method === "turn/plan/updated") {
+    const others = activity.work.filter(({ id }) => !id.startsWith("plan:"));
+    return { ...activity, work: [...others, ...stepsInProgress(record(params).plan)] };
+  }
+  return afterCodexItem(activity, method, record(record(params).item));
 }
 
-function applyCodexItem(activity: AgentActivity, method: string, item: Record<string, unknown>) {
+function afterCodexItem(
+  activity: AgentActivity,
+  method: string,
+  item: Record<string, unknown>,
+): AgentActivity {
   const { id } = item;
-  if (typeof id !== "string" || id === "") return;
+  const { work } = activity;
+  if (typeof id !== "string" || id === "") return activity;
   if (method === "item/completed") {
-    activity.work = activity.work.filter((each) => each.id !== id);
-    if (item.type === "fileChange" && item.status === "completed") {
-      addChangedFiles(
-        activity,
-        list(item.changes).map((change) => record(change).path),
-      );
-    }
-  } else if (method === "item/started") {
-    const text = codexItemLabels(item)?.[0];
-    if (text === undefined) return;
-    const known = activity.work.find((each) => each.id === id);
-    if (known) known.text = text;
-    else activity.work.push({ id, text });
+    const left = { ...activity, work: work.filter((each) => each.id !== id) };
+    const hasChanged = item.type === "fileChange" && item.status === "completed";
+    return hasChanged
+      ? withChangedFiles(
+          left,
+          list(item.changes).map((change) => record(change).path),
+        )
+      : left;
   }
+  const text = method === "item/started" ? codexItemLabels(item)?.[0] : undefined;
+  if (text === undefined) return activity;
+  const isKnown = work.some((each) => each.id === id);
+  return {
+    ...activity,
+    work: isKnown
+      ? work.map((each) => (each.id === id ? { id, text } : each))
+      : [...work, { id, text }],
+  };
 }
 
 function stepsInProgress(plan: unknown) {
@@ -155,14 +169,13 @@ function stepsInProgress(plan: unknown) {
     .map((text, index) => ({ id: `plan:${index}`, text }));
 }
 
-function addChangedFiles(activity: AgentActivity, paths: readonly unknown[]) {
+function withChangedFiles(activity: AgentActivity, paths: readonly unknown[]): AgentActivity {
   // A checkout can change a hundred thousand at once.
-  const known = new Set<unknown>(["", ...activity.changedFiles]);
+  const changedFiles = new Set(activity.changedFiles);
   for (const path of paths) {
-    if (typeof path !== "string" || known.has(path)) continue;
-    known.add(path);
-    activity.changedFiles.push(path);
+    if (typeof path === "string" && path !== "") changedFiles.add(path);
   }
+  return { ...activity, changedFiles: [...changedFiles] };
 }
 
 /** What a Codex item is called while it runs and once it has ended; nothing for unknown types. */

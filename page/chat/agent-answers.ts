@@ -3,6 +3,7 @@ import { followingAnswer, questionsIn } from "./chat-turns";
 import { canSend } from "./composer-draft";
 import type { AnswerOutcome } from "./question-cards";
 import { buildAnswerPayload } from "./question-format";
+import { runs } from "./turn-course";
 import type { TurnSubmission } from "./turn-submission";
 
 /** Sends the answers to an agent's questions, as soon as the turn that asked is over. */
@@ -12,10 +13,13 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
   const answered = new Set<string>();
   const waiting = new Map<ChatState, () => void>();
 
-  const hasStopped = ({ running, status }: ChatState) => !running && status !== "working";
+  const hasStopped = ({ course }: ChatState) => !runs(course) && course.status !== "working";
 
   /** Nothing is sent once another turn has begun: what was asked before it is no longer waited for. */
-  async function sendAnswer(payload: string, begun = panel.current?.begun): Promise<AnswerOutcome> {
+  async function sendAnswer(
+    payload: string,
+    begun = panel.current?.course.begun,
+  ): Promise<AnswerOutcome> {
     const { current: chat, mode } = panel;
     if (!chat || inFlight.has(chat) || !canSend(panel, payload)) return "skipped";
     inFlight.add(chat);
@@ -24,7 +28,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
       // Messages go to the chat that was opened last, which may be one in another window.
       const status = await vantor.agent.status().catch(() => undefined);
       const isOpen = chat === panel.current && chat.id === status?.conversationId;
-      if (!isOpen || chat.begun !== begun || !canSend(panel, payload)) return "skipped";
+      if (!isOpen || chat.course.begun !== begun || !canSend(panel, payload)) return "skipped";
       return await submission.deliver(chat, { mode, text: payload }, () =>
         vantor.agent.send({ mode, text: payload }),
       );
@@ -40,12 +44,12 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     if (!last || !set || set.questions.length > 0 || followingAnswer(chat, last)) return;
     const key = `${chat.id}\n${last.output}`;
     // A turn that failed or that the user has stopped is not to be taken up again.
-    if (answered.has(key) || chat.status !== "completed") return;
+    if (answered.has(key) || chat.course.status !== "completed") return;
     const payload = buildAnswerPayload(set, new Map());
     if (!canSend(panel, payload)) return;
     answered.add(key);
     // Every window that shows the chat comes here at the same time, and one answer is enough.
-    const { begun } = chat;
+    const { begun } = chat.course;
     const outcome = await navigator.locks.request(chat.id, { ifAvailable: true }, async (lock) =>
       lock ? sendAnswer(payload, begun) : "skipped",
     );

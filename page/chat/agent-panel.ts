@@ -27,6 +27,7 @@ import { createProjectFilter } from "./project-filter";
 import { agentProviderName } from "./status-texts";
 import { type TerminalReview, terminalReviewComposerValue } from "./terminal-review";
 import { createTranscript } from "./transcript";
+import { followTurn, runs, type TurnReport } from "./turn-course";
 import { createTurnLife } from "./turn-life";
 import { createTurnSubmission } from "./turn-submission";
 import { createWorkspaceContext } from "./workspace-context";
@@ -71,14 +72,23 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     queueMicrotask(() => answers.check());
   }
 
+  /** The one place where the course of a chat's turn changes. */
+  function follow(chat: ChatState, report: TurnReport) {
+    const before = chat.course;
+    chat.course = followTurn(before, report, Date.now());
+    if (chat.course === before) return;
+    if (runs(before) && !runs(chat.course)) approvals.endTurn(chat.id);
+    redraw();
+  }
+
   const keepFocus = createFocusKeeper(parts.regions, parts.composer.prompt);
   const heldTurns = createHeldTurns(panel, redraw);
-  const workspace = createWorkspaceContext(panel, redraw);
-  const history = createHistorySync(panel, { redraw, show, onIdle, primeRail: rail.prime });
+  const workspace = createWorkspaceContext(panel, follow);
+  const history = createHistorySync(panel, { follow, redraw, show, primeRail: rail.prime });
   const turnLife = createTurnLife(panel, {
+    follow,
     redraw,
     show,
-    onIdle,
     refreshWorkspace: () => void workspace.refresh(),
     reconcileHistory: history.reconcileHistory,
     nameTurn: history.nameTurn,
@@ -90,6 +100,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     turnLife,
     history,
     heldTurns,
+    follow,
     redraw,
     show,
     refreshAttachments,
@@ -115,7 +126,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   const activity = createActivityView(parts.activity, filePaths);
   const approvals = mountApprovals(parts.approvals, {
     shownConversation: () => panel.current?.id ?? "",
-    isRunning: (id) => panel.chats.some((chat) => chat.id === id && chat.running),
+    isRunning: (id) => panel.chats.some((chat) => chat.id === id && runs(chat.course)),
     onWaiting(ids) {
       for (const id of ids) if (id !== "") chatFor(panel, id);
       for (const chat of panel.chats) chat.needsApproval = ids.has(chat.id);
@@ -191,21 +202,18 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     composer.focus();
   }
 
-  function onIdle({ id }: ChatState) {
-    approvals.endTurn(id);
-  }
-
   function draw() {
     fillComposer(panel);
     const { current, planCta, mode, draft, held } = panel;
     head.draw();
     transcript.draw(current ?? undefined);
-    activity.show(current ?? undefined);
+    activity.show(current ? { ...current.course, projectId: current.projectId } : undefined);
     attachments.draw();
     composer.draw();
-    picker.setRunning(current?.running ?? false);
+    const isRunning = current !== null && runs(current.course);
+    picker.setRunning(isRunning);
     parts.safeguard.box.hidden = held === null;
-    planBar.show(planCta, current?.running ?? true);
+    planBar.show(planCta, isRunning || current === null);
     hint.follow(mode, draft);
     list.draw();
   }

@@ -10,6 +10,7 @@ import { UNTITLED } from "./chat-turns";
 import { agentDayLabel } from "./day-label";
 import type { ChatProject, createProjectFilter } from "./project-filter";
 import { createRailMarks, type RailMarkParts } from "./rail-marks";
+import { runs } from "./turn-course";
 
 export interface ChatListParts extends RailMarkParts {
   search: HTMLInputElement;
@@ -97,7 +98,7 @@ export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: Ch
     const fixed = [isCurrent, chat.title, names].join("\n");
     const shown = `${fixed}\n${chat.preview}`;
     if (row.shown === shown) return row.element;
-    const isSoon = chat.running && Date.now() - row.drawnAt < PREVIEW_MS;
+    const isSoon = runs(chat.course) && Date.now() - row.drawnAt < PREVIEW_MS;
     if (isSoon && row.shown.startsWith(`${fixed}\n`)) {
       if (nextDraw === undefined) nextDraw = setTimeout(drawAgain, PREVIEW_MS);
       return row.element;

@@ -1,10 +1,9 @@
-import { type AgentActivity, emptyActivity } from "../../common/agent-activity";
 import type { AgentMode, AgentStatus, AgentWorkspaceContext } from "../../common/agent-status";
 import type { AttachmentChip } from "../../common/composer";
 import type { ConversationTurn } from "../../common/conversations";
 import type { JobState } from "../../common/jobs";
 import type { PlanCta } from "../../common/plans";
-import type { ChatStatus } from "./status-texts";
+import { NO_TURN, type TurnCourse } from "./turn-course";
 
 export type ShownAttachment = Pick<AttachmentChip, "id" | "label" | "image">;
 
@@ -35,7 +34,7 @@ export interface ChatTurn {
   isPending: boolean;
 }
 
-export interface ChatState extends ChatStatus {
+export interface ChatState {
   id: string;
   projectId: string | null;
   /** Of a chat that no project owns yet: the one whose list it is shown in. */
@@ -56,14 +55,7 @@ export interface ChatState extends ChatStatus {
   activeTurn: ChatTurn | null;
   /** The day of the last turn that began one. */
   lastDay: string | null;
-  activity: AgentActivity;
-  running: boolean;
-  /** The turn has ended, whatever a late answer says. */
-  sawTerminal: boolean;
-  /** No agent has the newest message yet, and the history doesn't know of it. */
-  isStarting: boolean;
-  /** Grows whenever a turn begins, to tell answers that are about an earlier one. */
-  begun: number;
+  course: TurnCourse;
   followUpPending: boolean;
   /** A tool of its agent waits for the user's answer. */
   needsApproval: boolean;
@@ -146,13 +138,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
     asleep: [],
     activeTurn: null,
     lastDay: null,
-    status: undefined,
-    statusText: "",
-    activity: emptyActivity(),
-    running: false,
-    sawTerminal: false,
-    isStarting: false,
-    begun: 0,
+    course: NO_TURN,
     followUpPending: false,
     needsApproval: false,
     returned: [],

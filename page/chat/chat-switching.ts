@@ -4,6 +4,7 @@ import { type ChatState, chatFor, type PanelState } from "./chat-state";
 import { UNTITLED } from "./chat-turns";
 import type { ConversationHistorySync } from "./conversation-history";
 import type { createProjectFilter } from "./project-filter";
+import { runs } from "./turn-course";
 import type { TurnLife } from "./turn-life";
 
 interface SwitchingParts {
@@ -58,12 +59,12 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
    */
   async function resume(): Promise<void> {
     if (!panel.current || panel.opening > 0) return;
-    const { id: conversationId, isStarting, followUpPending } = panel.current;
+    const { id: conversationId, course, followUpPending } = panel.current;
     const isOpen = await change(async () => {
       const status = await vantor.agent.openChat({ conversationId });
       // Files that were added there go out with the next message from here. Those of a message on its
       // way are no longer the composer's.
-      if (!isStarting && !followUpPending) await refreshAttachments();
+      if (course.stage !== "starting" && !followUpPending) await refreshAttachments();
       return status;
     });
     if (!isOpen) await change(vantor.agent.status);
@@ -88,7 +89,7 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
     },
     /** Fails with a text for the user. */
     async remove(chat: ChatState): Promise<void> {
-      if (chat.running) throw new Error("Stop this chat before deleting it.");
+      if (runs(chat.course)) throw new Error("Stop this chat before deleting it.");
       if (!(await confirmDeletion(chat))) return;
       const status = await vantor.agent.deleteChat({ conversationId: chat.id });
       panel.chats = panel.chats.filter((each) => each !== chat);

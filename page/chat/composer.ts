@@ -4,6 +4,7 @@ import type { PanelState } from "./chat-state";
 import { canSend } from "./composer-draft";
 import { bindPromptMenu } from "./prompt-menu";
 import { createSuggestions } from "./suggestions";
+import { runs } from "./turn-course";
 
 export interface ComposerParts {
   prompt: HTMLTextAreaElement;
@@ -48,7 +49,7 @@ export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: Co
   /** What the buttons offer, which is also what the Enter key does. */
   function controls() {
     const { current, draft } = panel;
-    const isRunning = current?.running ?? false;
+    const isRunning = current !== null && runs(current.course);
     const isPending = current?.followUpPending ?? false;
     const isReady = current !== null && canSend(panel, draft) && !isPending;
     const isInterrupt = isRunning && isReady;

@@ -5,13 +5,12 @@ import { railRow } from "./chat-phase";
 import type { RailRow } from "./chat-rail";
 import { type ChatState, type ChatTurn, chatFor, type PanelState } from "./chat-state";
 import { beginTurn, nameTurn, showSubagent, UNTITLED, wakeTurns } from "./chat-turns";
-import { chatStatus, isTerminalNotice } from "./status-texts";
+import { type Follow, runs } from "./turn-course";
 
 export interface HistoryHooks {
+  follow: Follow;
   redraw(): void;
   show(chat: ChatState): void;
-  /** No turn runs there any longer. */
-  onIdle(chat: ChatState): void;
   /** Chats that had ended before the window opened are no news. */
   primeRail(chats: RailRow[]): void;
 }
@@ -37,26 +36,28 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
 
   async function update() {
     await shown;
-    const begun = new Map(panel.chats.map((chat) => [chat, chat.begun]));
+    const begun = new Map(panel.chats.map((chat) => [chat, chat.course.begun]));
     const atStart = isFirst;
     const { activeId, conversations } = await vantor.agent.history({ openChatOnly: atStart });
     isFirst = false;
     const ended: RailRow[] = [];
     for (const conversation of conversations) {
       const chat = chatFor(panel, conversation.id);
-      const { fault, outcome, preview } = conversation;
+      const { fault, interrupted, outcome, preview } = conversation;
       if (known.get(chat) === conversation && chat.preview === preview) continue;
       known.set(chat, conversation);
       adopt(chat, conversation);
       // A turn that is just beginning, or has begun since the question, is not in the answer.
-      const isInStep = !chat.isStarting && (begun.get(chat) ?? 0) === chat.begun;
-      if (isInStep) settleFromLedger(chat, conversation, atStart);
+      const { course } = chat;
+      const isInStep = course.stage !== "starting" && (begun.get(chat) ?? 0) === course.begun;
+      if (isInStep) hooks.follow(chat, { from: "stored", interrupted, outcome, atStart });
       const hasEnded = !fault && (outcome === "completed" || outcome === "failed");
-      if (!isWhole && hasEnded && chat.begun === 0) ended.push(railRow(chat));
+      if (!isWhole && hasEnded && course.begun === 0) ended.push(railRow(chat));
     }
     const stored = new Set(conversations.map(({ id }) => id));
     for (const chat of panel.chats) {
-      if (!stored.has(chat.id) && chat !== panel.current && !chat.running) chat.listed = false;
+      const isGone = !stored.has(chat.id) && !runs(chat.course);
+      if (isGone && chat !== panel.current) chat.listed = false;
     }
     hooks.primeRail(ended);
     isWhole = !atStart;
@@ -89,7 +90,7 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
   function fill(chat: ChatState, { turns, outcome }: ConversationView) {
     const heard = chat.turns;
     const messages = heard.filter(({ message }) => message).length;
-    const isOver = outcome !== null && !chat.running && !chat.followUpPending;
+    const isOver = outcome !== null && !runs(chat.course) && !chat.followUpPending;
     const isWhole = messages >= turns.filter(({ role }) => role === "user").length;
     if (messages > 0 && (isWhole || !isOver)) return;
     Object.assign(chat, { turns: [], asleep: turns, activeTurn: null, lastDay: null });
@@ -103,19 +104,6 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
       const last = chat.activeTurn ?? beginTurn(chat, "");
       last.output = joinReply(last.output, output);
     }
-  }
-
-  function settleFromLedger(chat: ChatState, conversation: ConversationView, atStart: boolean) {
-    const { interrupted, outcome } = conversation;
-    const status = interrupted ? "interrupted" : outcome && OUTCOMES[outcome];
-    if (chat.running && (atStart || status)) {
-      chat.running = false;
-      hooks.onIdle(chat);
-    }
-    // A failure that was reported here is known better than by its outcome.
-    if (!status || (chat.sawTerminal && isTerminalNotice(chat.status))) return;
-    Object.assign(chat, chatStatus(status));
-    chat.sawTerminal = true;
   }
 
   /**
@@ -165,5 +153,3 @@ function joinReply(stored: string, heard: string): string {
   while (end < before.length && !before.slice(end).every(isHeard)) end += 1;
   return [...before.slice(0, end), ...lines].join("\n");
 }
-
-const OUTCOMES = { completed: "completed", cancelled: "canceled", failed: "failed" } as const;

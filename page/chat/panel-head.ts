@@ -29,7 +29,7 @@ export function createPanelHead(panel: PanelState, parts: PanelHeadParts) {
       provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
       // Narrow panels cut it.
       provider.title = provider.textContent;
-      const state = agentTurnState(current?.status);
+      const state = agentTurnState(current?.course.status);
       turnState.hidden = state === undefined;
       turnState.textContent = state ?? "";
       turnState.dataset.state = state ?? "";

@@ -4,6 +4,7 @@ import { setChildren } from "../shell/set-children";
 import type { ChatState, ChatTurn } from "./chat-state";
 import { followingAnswer, questionsIn } from "./chat-turns";
 import { createQuestionCards, type QuestionHooks } from "./question-cards";
+import { runs } from "./turn-course";
 
 export type ReplyView = ReturnType<ReturnType<typeof createReplyViews>>;
 
@@ -29,7 +30,7 @@ export function createReplyViews(
     let drawn = "";
 
     function update(chat: ChatState, turn: ChatTurn) {
-      const isRunning = chat.running && turn === chat.activeTurn;
+      const isRunning = runs(chat.course) && turn === chat.activeTurn;
       const set = questionsIn(chat, turn);
       // Looking through a long reply takes its time, and most ask nothing.
       const mayAsk = set || (isRunning && turn.output.includes("```vantor-questions"));

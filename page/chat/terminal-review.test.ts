@@ -12,7 +12,11 @@ test.each([
   const current = chatFor(panel, "a");
   const review = { conversationId: "a", text: "review" };
   expect(terminalReviewComposerValue({ draft, current }, review)).toBe(expected);
-  const others = [{ ...current, running: true }, { ...current, id: "b" }, null];
+  const others = [
+    { ...current, course: { ...current.course, stage: "running" as const } },
+    { ...current, id: "b" },
+    null,
+  ];
   for (const other of others) {
     expect(terminalReviewComposerValue({ draft, current: other }, review)).toBeUndefined();
   }

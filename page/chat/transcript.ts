@@ -7,6 +7,7 @@ import { copyText } from "./message-actions";
 import type { QuestionHooks } from "./question-cards";
 import { createReplyViews } from "./reply-view";
 import { createStickToEnd } from "./stick-to-end";
+import { runs } from "./turn-course";
 import { createTurnView, type TurnView } from "./turn-view";
 
 interface TranscriptParts {
@@ -112,7 +113,7 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
       toDraw = [];
       clearTimeout(quiet);
       if (!chat) return;
-      if (chat.running) live = chat.activeTurn;
+      if (runs(chat.course)) live = chat.activeTurn;
       const isNew = !isOther && turns.some((turn) => turn.message && !views.has(turn));
       for (const turn of turns) (views.get(turn) ?? addTurn(chat, turn)).update();
       toDraw = [...turns];
@@ -127,7 +128,7 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
         if (view?.step()) return true;
         toDraw.pop();
         if (!view) continue;
-        const isWriting = shown?.running && turn === shown.activeTurn;
+        const isWriting = shown && runs(shown.course) && turn === shown.activeTurn;
         if (isWriting) quiet = setTimeout(() => finish(turn, view), QUIET_MS);
         else finish(turn, view);
       }

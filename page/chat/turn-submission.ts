@@ -1,4 +1,3 @@
-import { activityBegin } from "../../common/agent-activity";
 import type { AgentStatus } from "../../common/agent-status";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
@@ -7,7 +6,8 @@ import { beginTurn } from "./chat-turns";
 import { canSend, clearComposer, returnToComposer } from "./composer-draft";
 import type { ConversationHistorySync } from "./conversation-history";
 import type { HeldTurns } from "./held-turn";
-import { chatStatus, mapAgentNotice } from "./status-texts";
+import { mapAgentNotice } from "./status-texts";
+import { type Follow, runs } from "./turn-course";
 import type { TurnLife } from "./turn-life";
 
 const INSPECT_FILES = "Please inspect the attached files.";
@@ -16,6 +16,7 @@ interface SubmissionParts {
   turnLife: TurnLife;
   history: ConversationHistorySync;
   heldTurns: HeldTurns;
+  follow: Follow;
   redraw(): void;
   show(chat: ChatState): void;
   refreshAttachments(): Promise<void>;
@@ -31,14 +32,14 @@ export type TurnSubmission = ReturnType<typeof createTurnSubmission>;
  * and goes back into the composer, word for word.
  */
 export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) {
-  const { turnLife, history, heldTurns, redraw, show } = parts;
+  const { turnLife, history, heldTurns, follow, redraw, show } = parts;
 
   async function submit(): Promise<void> {
     const { current: chat, draft, attachments, mode } = panel;
     const text = draft.trim() === "" && attachments.length > 0 ? INSPECT_FILES : draft;
     if (!chat || !canSend(panel, text)) return;
     const message = { mode, text, submitted: { draft, attachments } };
-    if (chat.running) return followUp(chat, message);
+    if (runs(chat.course)) return followUp(chat, message);
     parts.onSubmit(chat);
     await deliver(chat, message, () => vantor.agent.send({ mode, text }));
   }
@@ -84,24 +85,17 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
 
   /** Answers how to make it undone. */
   function showAtOnce(chat: ChatState, { text, submitted }: OutgoingMessage) {
-    const { title, preview, membershipText, listed, lastDay, activeTurn } = chat;
-    const { status, statusText, running, isStarting, sawTerminal } = chat;
-    const activity = structuredClone(chat.activity);
-    const course = { status, statusText, running, isStarting, sawTerminal, activity };
+    const { title, preview, membershipText, listed, lastDay, activeTurn, course } = chat;
     const turn = beginTurn(chat, text, submitted?.attachments);
     turn.isPending = true;
-    chat.begun += 1;
-    activityBegin(chat.activity, Date.now());
-    chat.running = true;
-    chat.isStarting = true;
-    chat.sawTerminal = false;
+    follow(chat, { from: "sent" });
     if (submitted) clearComposer(panel, chat, submitted);
     redraw();
 
     const takeBack = ({ withStatus = true, keepComposer = false }) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
       Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
-      if (withStatus) Object.assign(chat, course);
+      if (withStatus) follow(chat, { from: "undone", course });
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
       redraw();
     };
@@ -124,9 +118,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
     if (!pendingUserShown) beginTurn(chat, text, submitted?.attachments);
     // Its events may have come already, and then they know better.
-    if (!chat.running && !chat.sawTerminal) {
-      activityBegin(chat.activity, Date.now());
-      chat.running = true;
+    if (chat.course.stage === "idle") {
+      follow(chat, { from: "continued" });
       const turn = chat.turns.at(-1);
       if (turn) turn.isPending = state !== "idle";
     }
@@ -172,7 +165,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       chat.followUpPending = false;
       takeBack();
       const refusal = normalizeWorkspaceError(userText(failure));
-      Object.assign(chat, chatStatus(mapAgentNotice(refusal) ?? "couldNotStart"));
+      follow(chat, { from: "told", status: mapAgentNotice(refusal) ?? "couldNotStart" });
       redraw();
     }
   }

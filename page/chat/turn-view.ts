@@ -8,6 +8,7 @@ import { agentDayLabel } from "./day-label";
 import type { FilePathActions } from "./file-path-actions";
 import { bindMessageMenu, copyText, messageActions } from "./message-actions";
 import type { ReplyView } from "./reply-view";
+import { runs } from "./turn-course";
 
 export type TurnView = ReturnType<typeof createTurnView>;
 
@@ -45,7 +46,7 @@ export function createTurnView(
       if (card) card.hidden = answersQuestions(chat, turn);
       drawSubagents();
       reply.update(chat, turn);
-      const isWriting = chat.running && turn === chat.activeTurn;
+      const isWriting = runs(chat.course) && turn === chat.activeTurn;
       const canCopy = !isWriting && turn.output.trim() !== "";
       if (!canCopy) actions.remove();
       else if (!actions.isConnected) {

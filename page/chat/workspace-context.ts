@@ -1,21 +1,15 @@
 import { createLatestRequest } from "../shell/latest-request";
 import type { PanelState } from "./chat-state";
-import { chatStatus } from "./status-texts";
+import type { Follow } from "./turn-course";
 
 /** Whether the shown chat has a project to work in. Execute needs one. */
-export function createWorkspaceContext(panel: PanelState, redraw: () => void) {
+export function createWorkspaceContext(panel: PanelState, follow: Follow) {
   const latest = createLatestRequest();
 
-  /** Advice only: the message can be sent all the same. */
   function noteExecuteFocus() {
     const { current: chat, mode, workspace } = panel;
-    if (!chat || chat.running || chat.activity.visible) return;
-    const lacksProject = mode === "execute" && !workspace?.rootId;
-    if (lacksProject) Object.assign(chat, chatStatus("needsProject"));
-    else if (chat.status === "needsProject") {
-      Object.assign(chat, { status: undefined, statusText: "" });
-    }
-    redraw();
+    const isMissing = mode === "execute" && !workspace?.rootId;
+    if (chat) follow(chat, { from: "project", isMissing });
   }
 
   async function refresh() {
