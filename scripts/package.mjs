@@ -1,8 +1,19 @@
-// Makes out-package/vantor_VERSION_ARCHITECTURE.deb: Vantor with a Node.js of its own, since
-// distributions carry older ones. Everything lies below /usr/lib/vantor.
+// Makes in out-package/, each with a Node.js of its own, since distributions carry older ones:
+//   vantor_VERSION_ARCHITECTURE.deb        for the system's package manager, below /usr/lib/vantor
+//   Vantor-VERSION-PROCESSOR.AppImage      one file that any user can start, and that updates itself
+//   release.json                           tells running Vantors of it, once both lie on the website
 import { spawnSync } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
+import { describeFile, makeAppImage } from "./app-image.mjs";
 import { installPackages, requireNode } from "./needs.mjs";
 
 const ARCHITECTURES = { x64: "amd64", arm64: "arm64" };
@@ -26,6 +37,8 @@ const application = join(tree, "usr/lib/vantor");
 rmSync(tree, { recursive: true, force: true });
 await buildAll({ out: join(application, "out"), packaged: true });
 for (const name of UNBUNDLED_PACKAGES) copyPackage(name, root);
+const plugins = join(root, "plugins");
+if (existsSync(plugins)) cpSync(plugins, join(application, "plugins"), { recursive: true });
 // A module's kind is told by the nearest package.json.
 write("usr/lib/vantor/package.json", JSON.stringify({ name: "vantor", version, type: "module" }));
 cpSync(process.execPath, join(application, "node"), { dereference: true });
@@ -70,11 +83,20 @@ Description: ${description}
 `,
 );
 
-const file = join(target, `vantor_${version}_${architecture}.deb`);
+const debian = join(target, `vantor_${version}_${architecture}.deb`);
 const flags = ["--root-owner-group", "-Zzstd", "-z10", "--build"];
-const { status } = spawnSync("dpkg-deb", [...flags, tree, file], { stdio: ["ignore", 2, 2] });
+const { status } = spawnSync("dpkg-deb", [...flags, tree, debian], { stdio: ["ignore", 2, 2] });
+const appImage = join(target, `Vantor-${version}-${process.arch}.AppImage`);
+makeAppImage(application, version, appImage);
 rmSync(tree, { recursive: true, force: true });
-if (status === 0) console.log(file);
+
+// One that was made on another machine may have been put there.
+const files = readdirSync(target)
+  .filter((name) => name.startsWith(`Vantor-${version}-`) && name.endsWith(".AppImage"))
+  .map((name) => describeFile(join(target, name)));
+const release = join(target, "release.json");
+writeFileSync(release, `${JSON.stringify({ version, files }, undefined, 2)}\n`);
+if (status === 0) console.log([debian, appImage, release].join("\n"));
 process.exitCode = status ?? 1;
 
 /** With all that it needs itself, each in the place where it is looked for. */
