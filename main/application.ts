@@ -63,6 +63,7 @@ export function createApplication(desktop: Desktop) {
     services.teamRefresh.start();
     services.hostedSync.start();
     void quietly(services.requireMemoryToolHost().start);
+    void quietly(services.requireBrowserToolHost().start);
     services.triggerSafeguardRescan();
     services.syncGrantFilesystemWatchers().catch((error) => {
       console.warn("The granted folders are not watched:", error);

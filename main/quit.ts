@@ -79,6 +79,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.stopMcpServers(),
     () => services.requireBroker.existing()?.stop(),
     () => services.requireMemoryToolHost.existing()?.stop(),
+    () => services.requireBrowserToolHost.existing()?.stop(),
     () => services.requireKeyring.existing()?.lock(),
     () => services.requireTerminals.existing()?.sessions.closeAll(),
     () => services.toolSlots.stopAll(),

@@ -94,6 +94,7 @@ function buildInjectedScripts(out) {
     "desktop/in-page/page-manners.ts",
     "desktop/in-page/view-layer.ts",
     "desktop/in-page/window-ui.ts",
+    "main/browser/in-page/agent-hands.ts",
   ];
   return build({
     ...shared,

@@ -1,0 +1,206 @@
+import { isOneOf, isString } from "../../common/checks";
+import { normalizeBrowserUrl } from "../../common/web-address";
+import type { ViewFrame } from "../../desktop/embedded-views";
+import { ToolRefusal } from "../workspace-tools/changing-tool";
+import type { BrowserTab } from "./browser-views";
+import type { ElementAction, PageElement } from "./in-page/page-elements";
+import { keyPress } from "./key-presses";
+import { handsIn } from "./page-scripts";
+
+export interface OperationInput {
+  tab: BrowserTab;
+  op: string;
+  args: Readonly<Record<string, unknown>>;
+  /** What `in-page/agent-hands.ts` is built into. */
+  script: Promise<string>;
+  load(tab: BrowserTab, url: string): void;
+  /** Fails when the call has lost its right meanwhile. Asked before each step that changes the page. */
+  requireRight(): Promise<unknown>;
+  /** Copies of the files that the user has seen, for the browser alone. */
+  copyUploads(): Promise<string[]>;
+}
+
+/** An operation whose arguments are in order. */
+export interface Operation {
+  run(): Promise<Record<string, unknown>>;
+  /** For the user's card. */
+  nameElement?(): Promise<string | undefined>;
+}
+
+const MAX_ELEMENTS = 500;
+const MAX_VALUE_CHARACTERS = 20_000;
+const MAX_DIALOG_CHARACTERS = 4000;
+const MAX_KEY_CHARACTERS = 40;
+
+const ELEMENT_ACTIONS: readonly ElementAction[] = [
+  "click",
+  "hover",
+  "focus",
+  "scroll",
+  "fill",
+  "select",
+  "submit",
+];
+
+const invalid = (message: string) => new ToolRefusal("invalid_request", message);
+const stale = () =>
+  new ToolRefusal("stale_target", "The page changed after this element reference was captured.");
+
+/** Everything that can be wrong with a control call is told before the user is asked about it. */
+export async function prepareOperation(input: OperationInput): Promise<Operation> {
+  const { tab, op, args, requireRight } = input;
+  const { generation } = tab;
+  const text = (name: string) => (isString(args[name]) ? args[name] : "");
+  const done = { operation: op, generation };
+
+  const act = (work: () => unknown): Operation => ({
+    async run() {
+      await requireRight();
+      await work();
+      return done;
+    },
+  });
+  switch (op) {
+    case "navigate": {
+      const url = /^https?:\/\//i.test(text("url")) ? normalizeBrowserUrl(text("url")) : undefined;
+      if (url === undefined) throw invalid("Only HTTP and HTTPS browser URLs are supported.");
+      return act(() => input.load(tab, url));
+    }
+    case "back":
+      return act(tab.view.goBack);
+    case "forward":
+      return act(tab.view.goForward);
+    case "reload":
+      return act(tab.view.reload);
+    case "dialog":
+      return decideDialog(input, text("value"));
+  }
+  if (args.generation !== generation) throw stale();
+  if (isOneOf(op, ["snapshot", "dom", "context"])) return { run: async () => ({ generation }) };
+  return prepareElementOperation(input, text("element"), text("value"), done);
+}
+
+function decideDialog({ tab, args, requireRight, op }: OperationInput, value: string): Operation {
+  const { decision } = args;
+  if (!isOneOf(decision, ["accept", "dismiss"])) {
+    throw invalid("Dialog decision must be accept or dismiss.");
+  }
+  if (value.length > MAX_DIALOG_CHARACTERS) throw invalid("Dialog text is too long.");
+  return {
+    async run() {
+      const { generation, dialogs } = tab;
+      await requireRight();
+      dialogs.decide({ accept: decision === "accept", ...(value !== "" && { text: value }) });
+      return { operation: op, generation, dialogDecision: decision, dialogText: value };
+    },
+  };
+}
+
+async function prepareElementOperation(
+  input: OperationInput,
+  element: string,
+  value: string,
+  done: Record<string, unknown>,
+): Promise<Operation> {
+  const { tab, op, args, script, requireRight } = input;
+  if (value.length > MAX_VALUE_CHARACTERS) throw invalid("The value is too long.");
+  if (op !== "press" && element === "") {
+    throw invalid("An element reference from the latest snapshot is required.");
+  }
+  const { frame, reference } = await findFrame(tab, element);
+  const hands = handsIn(frame, script);
+
+  async function perform(action: ElementAction, actionValue = value) {
+    await requireRight();
+    const problem = await hands.act(action, reference, actionValue);
+    if (problem === "stale_target") throw stale();
+    if (problem === "invalid_target") {
+      throw new ToolRefusal(problem, "This element does not take that operation.");
+    }
+    if (problem !== "") {
+      throw new ToolRefusal(
+        "execution_failed",
+        "The browser element operation could not be completed.",
+      );
+    }
+  }
+
+  const steps: Record<string, () => Promise<void>> = {
+    async type() {
+      await perform("focus");
+      await requireRight();
+      await frame.send("Input.insertText", { text: value });
+    },
+    async press() {
+      if (reference !== "") await perform("focus");
+      await requireRight();
+      // Both at once: a key that is held down would go on writing.
+      const down = frame.send("Input.dispatchKeyEvent", { type: "keyDown", ...press });
+      await Promise.all([down, frame.send("Input.dispatchKeyEvent", { type: "keyUp", ...press })]);
+    },
+    async files() {
+      await perform("files");
+      const objectId = await hands.objectOf(reference);
+      if (objectId === undefined) {
+        throw new ToolRefusal("execution_failed", "The file input could not be set.");
+      }
+      const files = await input.copyUploads();
+      await requireRight();
+      await frame.send("DOM.setFileInputFiles", { objectId, files });
+    },
+  };
+  const press = op === "press" ? requireKey(args.key) : undefined;
+  const isAction = isOneOf(op, ELEMENT_ACTIONS);
+  const step = isAction ? () => perform(op) : Object.hasOwn(steps, op) ? steps[op] : undefined;
+  if (!step) throw invalid("Unknown browser operation.");
+  return {
+    async run() {
+      await step();
+      return done;
+    },
+    ...(reference !== "" && { nameElement: () => hands.nameOf(reference) }),
+  };
+}
+
+function requireKey(name: unknown) {
+  if (!isString(name) || name === "" || name.length > MAX_KEY_CHARACTERS) {
+    throw invalid("A bounded key name is required.");
+  }
+  const press = keyPress(name);
+  if (!press)
+    throw invalid("Unknown key. Name it as Enter, Tab or ArrowDown, or by its character.");
+  return press;
+}
+
+/** The frame and the reference within it, such as "f1:el_7" names them. */
+async function findFrame(
+  { view, frameOrder }: BrowserTab,
+  element: string,
+): Promise<{ frame: ViewFrame; reference: string }> {
+  const [, at = "0", reference = ""] = /^(?:f(\d+):)?(el_\d+)$/.exec(element) ?? [];
+  if (element !== "" && reference === "") {
+    throw invalid("The element reference is not from a Vantor snapshot.");
+  }
+  const frames = await view.frames();
+  const frame = element === "" ? frames[0] : frames.find(({ id }) => id === frameOrder[Number(at)]);
+  if (!frame) throw stale();
+  return { frame, reference };
+}
+
+/** The page as the user sees it, with a reference for each element that matters. */
+export async function collectSnapshot(tab: BrowserTab, script: Promise<string>) {
+  const { view, page } = tab;
+  const frames = await view.frames();
+  tab.frameOrder = frames.map(({ id }) => id);
+  const nodes: PageElement[] = [];
+  let viewport = { width: 0, height: 0, scrollX: 0, scrollY: 0 };
+  for (const [at, frame] of frames.entries()) {
+    if (nodes.length >= MAX_ELEMENTS) break;
+    const seen = await handsIn(frame, script).snapshot();
+    if (!seen) continue;
+    if (at === 0) viewport = seen.viewport;
+    const named = seen.nodes.map((node) => ({ ...node, ref: `f${at}:${node.ref}` }));
+    nodes.push(...named.slice(0, MAX_ELEMENTS - nodes.length));
+  }
+  return { title: page.title, url: page.url, viewport, nodes };
+}
