@@ -1,4 +1,5 @@
 import { installProjectAccess } from "../files/access-prompts";
+import { mountPlugins } from "../plugins/plugins-page";
 import { mountAppearance } from "../shell/frame/appearance-page";
 import { createThemeShow } from "../shell/frame/theme";
 import { showTruncatedText } from "../shell/frame/truncated-text";
@@ -69,6 +70,7 @@ export async function startPage(): Promise<void> {
   wireMcp(panels, workspace);
   wireTerminal(panels, workspace);
   wireProviders(panels, workspace);
+  mountPlugins();
   const settings = await vantor.settings.get();
 
   const { refreshSubagentPolicy } = createSubagentPolicy();
