@@ -73,6 +73,12 @@ export function createAccountSession(input: AccountSessionInput) {
     return { status: isOffline ? offlineStatus(file) : signedIn(file) };
   }
 
+  /** For whoever learns that the era has changed: the files are still following. */
+  async function lookAgain(): Promise<AccountStatus> {
+    await inTurn(() => undefined);
+    return (await look()).status;
+  }
+
   async function withoutToken(file: AccountFile | undefined): Promise<AccountStatus> {
     if (ended === "expired") return expiredStatus(file);
     if (!origin()) return accountStatus("signed-out", ACCOUNT_MESSAGES.unconfigured);
@@ -100,7 +106,7 @@ export function createAccountSession(input: AccountSessionInput) {
     const patience = new Promise<void>((resolve) => {
       limit = setTimeout(resolve, patienceMs);
     }).then(async () => {
-      if (era !== mine) return (await look()).status;
+      if (era !== mine) return lookAgain();
       isOffline = true;
       return offlineStatus(await stored.loadFile());
     });
@@ -130,7 +136,7 @@ export function createAccountSession(input: AccountSessionInput) {
       timeoutMs: REFRESH_LIMIT_MS,
       signal: mine.end.signal,
     });
-    if (era !== mine) return (await look()).status;
+    if (era !== mine) return lookAgain();
     const answer = readTokenAnswer(result);
     switch (answer.kind) {
       case "tokens":
@@ -176,7 +182,9 @@ export function createAccountSession(input: AccountSessionInput) {
   return {
     /** May ask the service when the access token has run out. */
     async status(): Promise<AccountStatus> {
+      const mine = era;
       const { status, isDue } = await look();
+      if (era !== mine) return lookAgain();
       return isDue ? refresh() : status;
     },
     refresh,

@@ -1,0 +1,63 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { describeCorvendexFailure } from "../../common/account";
+import { corvendexFailureOf, corvendexRequest, resolveAccountOrigin } from "./account-client";
+
+const PRODUCTION = "https://corvendex.example";
+const STATUS_PATH = "/api/vantor/services/status";
+
+test.each([
+  ["", PRODUCTION],
+  ["https://corvendex.example:443/", PRODUCTION],
+  ["http://127.0.0.1:8080/", "http://127.0.0.1:8080"],
+  ["http://127.0.0.1:8080/app", undefined],
+  ["http://127.0.0.1:8080/?a", undefined],
+  ["http://user@127.0.0.1:8080", undefined],
+  ["http://localhost:8080", undefined],
+  ["https://127.0.0.1:8080", undefined],
+  ["http://corvendex.example", undefined],
+  ["https://corvendex.example.org", undefined],
+  ["nonsense", undefined],
+])("with the setting %j tokens go to %s", (setting, origin) => {
+  expect(resolveAccountOrigin(setting)).toBe(origin);
+});
+
+async function serve(status: number, body = "") {
+  const seen: string[] = [];
+  const server = createServer((request, response) => {
+    seen.push(request.url ?? "");
+    response.writeHead(status, { location: "/elsewhere" }).end(body);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return { seen, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test.each([
+  "/api/vantor/memory/projects/../context",
+  "/api/vantor/memory/projects/a/context/more",
+  "/api/vantor/services/../services/status",
+  "//127.0.0.1/api/vantor/services/status",
+  "/elsewhere",
+])("never asks for %s", async (path) => {
+  const { origin, seen } = await serve(200, "{}");
+  expect(await corvendexRequest({ origin, path })).toEqual({ ok: false, kind: "origin" });
+  expect(seen).toEqual([]);
+});
+
+test.each([
+  [200, "", "Corvendex sent an unreadable response (HTTP 200)."],
+  [401, "<html>", "Corvendex sent an unreadable response (HTTP 401)."],
+  [302, "{}", "Corvendex redirected the request, which Vantor does not follow."],
+  [200, `"${"x".repeat(1024 * 1024)}"`, "Corvendex sent a response that was too large."],
+  [503, "{}", "Corvendex answered HTTP 503."],
+  [503, '{"error":{"code":"in_repair"}}', "Corvendex answered HTTP 503 (in_repair)."],
+  [503, '{"error":{"code":"Not shown"}}', "Corvendex answered HTTP 503."],
+])("explains an answer of %i %.40s", async (status, body, text) => {
+  const { origin, seen } = await serve(status, body);
+  const result = await corvendexRequest({ origin, path: STATUS_PATH, query: { q: "a b" } });
+  const failure = result.ok ? undefined : corvendexFailureOf(result);
+  expect(failure && describeCorvendexFailure(failure)).toBe(text);
+  expect(seen).toEqual([`${STATUS_PATH}?q=a+b`]);
+});
