@@ -51,6 +51,19 @@ export const MEMORY_SKIP_REASONS = [
 ] as const;
 export type MemorySkipReason = (typeof MEMORY_SKIP_REASONS)[number];
 
+const SKIP_MESSAGES: Record<MemorySkipReason, string> = {
+  disabled: "Remote Memory is off. Local Memory is ready.",
+  sealed_unsupported:
+    "Remote upload is paused until encrypted Team Memory is available. Nothing is sent to the server. Local Memory is ready.",
+  vault_locked:
+    "Remote upload is paused until the vault is unlocked in Settings → Security. Local Memory is ready.",
+  key_missing: "Remote upload is not configured for this account. Local Memory is ready.",
+};
+
+export function memoryRemoteSkipMessage(reason: MemorySkipReason): string {
+  return SKIP_MESSAGES[reason];
+}
+
 /** One pass of the hosted sync. */
 export interface MemorySyncPassResult {
   uploaded: number;

@@ -26,19 +26,6 @@ const BODY_BYTES = 256 * 1024;
 const FIRST_PASS_MS = 3000;
 const PASS_EVERY_MS = 60_000;
 
-const SKIP_MESSAGES: Record<MemorySkipReason, string> = {
-  disabled: "Remote Memory is off. Local Memory is ready.",
-  sealed_unsupported:
-    "Remote upload is paused until encrypted Team Memory is available. Nothing is sent to the server. Local Memory is ready.",
-  vault_locked:
-    "Remote upload is paused until the vault is unlocked in Settings → Security. Local Memory is ready.",
-  key_missing: "Remote upload is not configured for this account. Local Memory is ready.",
-};
-
-export function memoryRemoteSkipMessage(reason: MemorySkipReason): string {
-  return SKIP_MESSAGES[reason];
-}
-
 export interface HostedSyncInput {
   userDataRoot: string;
   settings: Pick<QuorleStore, "load">;

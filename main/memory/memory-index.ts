@@ -4,12 +4,13 @@ import { createJsonStore } from "../../base/json-store";
 import { quietly } from "../../base/quietly";
 import { isPlainObject, isString } from "../../common/checks";
 import { parsedJson } from "../../common/json";
-import type {
-  MemoryIndexRunResult,
-  MemoryIndexView,
-  MemoryLocalIndexState,
-  MemorySyncNowResult,
-  MemorySyncPassResult,
+import {
+  type MemoryIndexRunResult,
+  type MemoryIndexView,
+  type MemoryLocalIndexState,
+  type MemorySyncNowResult,
+  type MemorySyncPassResult,
+  memoryRemoteSkipMessage,
 } from "../../common/memory-engine";
 import {
   type EngineMemoryGraph,
@@ -18,7 +19,6 @@ import {
 } from "../../common/memory-graph";
 import { parseMemoryGraph } from "./engine-graph";
 import { engineFailure } from "./engine-text";
-import { memoryRemoteSkipMessage } from "./hosted-sync";
 import { memoryIndexView } from "./index-view";
 import { countsByKind, indexTotals, type LocalMemory } from "./local-memory";
 import type { SharedLooks } from "./shared-looks";
