@@ -131,8 +131,9 @@ export function createLocalMemory(
   };
 }
 
+/** Each once: many workspaces may lack the same. */
 const problems = (rows: readonly LibraryWorkspaceRow[]) =>
-  rows.flatMap(({ message = [] }) => message).join("; ");
+  [...new Set(rows.flatMap(({ message = [] }) => message))].join("; ");
 
 const record = (value: unknown): Fields => (isPlainObject(value) ? value : {});
 

@@ -1,5 +1,8 @@
-import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { onTestFinished } from "vitest";
+import { createQuorleBridge } from "../../main/memory/engine-bridge";
+import { temporaryFolder } from "../temporary-folder";
 
 const packages = join(import.meta.dirname, "quorle-engine");
 
@@ -19,4 +22,25 @@ export function installEngine(folder: string, behaviour: Record<string, string> 
   writeFileSync(path, `#!/bin/sh\n${settings}\nexec python3 -m qvd_quorle.bridge\n`);
   chmodSync(path, 0o755);
   return path;
+}
+
+/** The engine as Vantor talks to it, until the test ends. */
+export function startEngine(behaviour: Record<string, string> = {}) {
+  const workFolder = temporaryFolder();
+  const command = installEngine(workFolder, behaviour);
+  const discover = async () => ({ command, args: ["bridge"], note: "" });
+  const bridge = createQuorleBridge({ discover, workFolder });
+  onTestFinished(() => bridge.stop());
+  return bridge;
+}
+
+/** Writes documents that were last changed two days ago. */
+export function writeOldDocuments(root: string, documents: Record<string, string>): void {
+  const then = Date.now() / 1000 - 2 * 24 * 3600;
+  for (const [path, text] of Object.entries(documents)) {
+    const file = join(root, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+    utimesSync(file, then, then);
+  }
 }
