@@ -1,3 +1,4 @@
+import { mountAugmentations } from "../augmentations/augmentations-pane";
 import { installProjectAccess } from "../files/access-prompts";
 import { mountPlugins } from "../plugins/plugins-page";
 import { mountAppearance } from "../shell/frame/appearance-page";
@@ -50,11 +51,11 @@ export async function startPage(): Promise<void> {
   showTruncatedText();
   const projectAccess = installProjectAccess();
   WINDOW_REGIONS.forEach(requireRegion);
-  wireAbout();
+  const panels: Panels = {};
+  wireAbout(panels);
   PANEL_REGIONS.forEach(requireRegion);
   installDialogs();
 
-  const panels: Panels = {};
   const workspace = createWorkspace(panels);
   const editorPreferences = createEditorPreferences(panels);
   const themeSelect = requireElement("select#theme");
@@ -70,6 +71,7 @@ export async function startPage(): Promise<void> {
   wireMcp(panels, workspace);
   wireTerminal(panels, workspace);
   wireProviders(panels, workspace);
+  panels.augmentations = mountAugmentations();
   mountPlugins();
   const settings = await vantor.settings.get();
 

@@ -85,7 +85,7 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
 
   function choose(item: HTMLButtonElement) {
     const { command, editorAction } = item.dataset;
-    if (item.disabled || !(command || editorAction)) return;
+    if (item.disabled) return;
     close();
     cameFrom?.focus();
     if (command) commands.run(command);
