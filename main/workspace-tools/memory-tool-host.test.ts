@@ -53,6 +53,16 @@ const WRITE = "workspace_write_external_file";
 const noMove = "File rename is unavailable in this session";
 const noWrite = "Creating files outside the project is unavailable in this session";
 
+test("memory is about the turn's projects, and no folder in one passes for another", async () => {
+  const { at, call } = await openHost({
+    memory: async (_tool, _args, projects) => ({ ok: true, projects }),
+  });
+  const projects = async (...roots: string[]) =>
+    (await call("memory_recent", { roots: roots.map(at) })).projects;
+  expect(await projects("peer", "app", "elsewhere")).toEqual([at("app"), at("peer")]);
+  expect(await projects("app/part", "peer")).toEqual([at("peer")]);
+});
+
 test("what a caller says of its rights can only make them less", async () => {
   const { at, call } = await openHost();
   const roots = [at("app/part"), at("elsewhere"), at("peer"), at("."), 7];
