@@ -1,7 +1,9 @@
 import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, vi } from "vitest";
+import { attachmentPayload } from "../../common/user-display";
 import { codexTest, openRealCodex } from "../../test/fakes/codex-real";
 import { stdioServer } from "../../test/fakes/mcp-stdio";
 import {
@@ -16,6 +18,7 @@ import {
   searchTools,
 } from "../../test/fakes/openai-responses";
 import { isRunning } from "../../test/is-running";
+import { temporaryFolder } from "../../test/temporary-folder";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -92,15 +95,53 @@ codexTest("writes only where it may", async () => {
 const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8/5+hHgAHggJ/PchI7wAAAABJRU5ErkJggg==";
 
+codexTest.each([
+  ["openai-api", (path: string) => callTool("view_image", { path })],
+  [
+    "openai-chatgpt",
+    (path: string) => runScript(`text(await tools.view_image({ path: "${path}" }))`),
+  ],
+] as const)(
+  "shows the model the pictures that the user attaches, and no others (%s)",
+  async (provider, look) => {
+    const folder = temporaryFolder();
+    const [own, other] = ["file-own.png", "other.png"].map((name) => join(folder, name));
+    for (const path of [own, other]) writeFileSync(path ?? "", Buffer.from(PIXEL, "base64"));
+    const picture = { id: randomUUID(), path: own ?? "", label: "Plan", image: true };
+    const { api, host, settled } = await openRealCodex(
+      provider,
+      () => [api.requests.length === 1 ? look(other ?? "") : say("I see.")],
+      {
+        attachments: {
+          preview: async (_id, text) => ({
+            text: attachmentPayload(text, [picture]),
+            error: null,
+          }),
+          commit: () => undefined,
+          move: async () => undefined,
+          readRoots: async () => [folder],
+        },
+      },
+    );
+    await host.send({ mode: "ask", text: "What is in it?" });
+    await settled();
+    const [first, last] = api.requests.map((request) => JSON.stringify(request));
+    expect(first).not.toMatch(/view_image|image_gen\b/);
+    expect(last?.match(/data:image/g)).toHaveLength(1);
+  },
+);
+
 codexTest("a script that outlives its turn can't write in the next one", async () => {
-  const script = (project: string) => `// @exec: {"yield_time_ms": 1}
-for (let waits = true; waits; ) {
+  const script = `// @exec: {"yield_time_ms": 1}
+const change = "*** Begin Patch\\n*** Update File: late.txt\\n@@\\n-one\\n+two\\n*** End Patch";
+// It can't be tried before the file is there.
+for (let answer = "verification failed"; answer.includes("verification failed"); ) {
   await new Promise((resolve) => setTimeout(resolve, 20));
-  await tools.view_image({ path: "${project}/go.png" }).then(() => { waits = false }, () => {});
-}
-text(await tools.apply_patch("*** Begin Patch\\n*** Add File: late.txt\\n+new\\n*** End Patch"));`;
+  answer = String(await tools.apply_patch(change).catch((error) => error));
+  text(answer);
+}`;
   const steps = [
-    () => [runScript(script(project))],
+    () => [runScript(script)],
     () => [say("Done.")],
     () => [callTool("wait", { cell_id: "1", yield_time_ms: 60_000 })],
     ({ input }: ModelRequest) => [say(`It was: ${JSON.stringify(input.at(-1)?.output)}`)],
@@ -111,11 +152,11 @@ text(await tools.apply_patch("*** Begin Patch\\n*** Add File: late.txt\\n+new\\n
   );
   await host.send({ mode: "execute", text: "Change something" });
   await settled();
-  writeFileSync(join(project, "go.png"), Buffer.from(PIXEL, "base64"));
+  writeFileSync(join(project, "late.txt"), "one\n");
   await host.send({ mode: "ask", text: "How is it?" });
   await settled();
   expect(told().at(-3)).toContain("patch rejected by user");
-  expect(existsSync(join(project, "late.txt"))).toBe(false);
+  expect(readFileSync(join(project, "late.txt"), "utf8")).toBe("one\n");
 });
 
 /** A tool server that notes its start, as a cloned project could bring one. */

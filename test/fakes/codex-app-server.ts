@@ -11,6 +11,11 @@ type Params = Record<string, unknown>;
 type Answer = Params | "never" | "refused";
 type Answers = Record<string, Answer | ((params: Params) => Answer)>;
 
+const PICTURE_TOOLS_OFF = ["view_image", "image_generation"].map((name) => ({
+  name,
+  enabled: false,
+}));
+
 export interface CodexRequest {
   method: string;
   params: Params;
@@ -36,6 +41,7 @@ export async function openCodexPeer(answers: Answers = {}) {
 
   const usual: Answers = {
     initialize: {},
+    "experimentalFeature/list": { data: PICTURE_TOOLS_OFF },
     "account/read": { account: { type: "chatgpt", email: "ada@example.com", planType: "plus" } },
     "account/login/start": {},
     "account/logout": {},

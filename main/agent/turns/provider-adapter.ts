@@ -93,6 +93,8 @@ export interface ProviderTurn {
   mode: AgentMode;
   /** The whole prompt. */
   text: string;
+  /** ChatGPT and OpenAI API: the pictures that the user has attached, by path. */
+  pictures?: readonly string[];
   /** The agent's working folder. */
   cwd: string;
   /** Providers keep their threads and sessions by conversation. */

@@ -24,7 +24,10 @@ import {
 /** What differs from one provider to the next in the turn that it gets. */
 type ProviderFields = Pick<ProviderTurn, "cwd"> &
   Partial<
-    Pick<ProviderTurn, "mcpServers" | "permission" | "workspace" | "mcp" | "subagentsAllowed">
+    Pick<
+      ProviderTurn,
+      "mcpServers" | "permission" | "workspace" | "mcp" | "subagentsAllowed" | "pictures"
+    >
   >;
 
 /** The policy is read here, so that a change of it counts from the next turn on. */
@@ -115,7 +118,8 @@ function codexFields(
     : { readAllowed: false, writeAllowed: false };
   const { readAllowed, writeAllowed } = permission;
   const tools = { turn, prepared, readAllowed, editAllowed: writeAllowed, acp: false, moves };
-  return { permission, mcpServers: workspaceServers(input, tools) };
+  const pictures = readAllowed ? prepared.pictures : [];
+  return { permission, pictures, mcpServers: workspaceServers(input, tools) };
 }
 
 function readOnly({ userDataRoot }: AgentHostInputs, { readOnlyRoots }: PreparedTurn) {

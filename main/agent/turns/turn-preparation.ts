@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { AgentSendRequest } from "../../../common/agent-status";
 import type { MemoryContext } from "../../../common/jobs";
-import { visibleUserText } from "../../../common/user-display";
+import { displayAttachments, visibleUserText } from "../../../common/user-display";
 import { ensureProjectBlueprint } from "../documents/project-blueprint";
 import { skillsFolder } from "../documents/skills";
 import { projectSlug, vantorRootFor } from "../documents/vantor-folder";
@@ -37,6 +37,8 @@ export interface PreparedTurn {
   access: TurnProjectAccess | null;
   subagentDecision: "allowed" | "denied" | undefined;
   readOnlyRoots: string[];
+  /** Attached to the message. */
+  pictures: string[];
   identity: AcpMcpIdentity;
   releases: McpReleaseLedger | undefined;
   mcp: McpTurnSession | undefined;
@@ -72,9 +74,9 @@ export async function prepareTurn(
     : await askForSubagents(input, events, turn, message);
 
   const attachments =
-    project && access?.readAllowed
+    (project && access?.readAllowed
       ? await input.attachments?.readRoots(conversationId, project.id)
-      : [];
+      : undefined) ?? [];
   const knowledgePaths =
     (await refusedWith("Knowledge context failed", async () => input.knowledgePaths?.())) ?? [];
   const peers = workspaceRoots.filter(({ execution }) => !execution);
@@ -119,6 +121,7 @@ export async function prepareTurn(
     access,
     subagentDecision,
     readOnlyRoots,
+    pictures: picturesOf(message, attachments),
     identity,
     releases,
     cwd,
@@ -133,6 +136,14 @@ export async function prepareTurn(
     preamble: memory.preamble + (mcp?.preamble ?? ""),
     memoryContext: memory.memoryContext,
   };
+}
+
+/** The text names files; only those count that are copies of the user's own. */
+function picturesOf({ text }: TurnMessage, attachments: readonly string[]): string[] {
+  return displayAttachments(text)
+    .filter(({ image }) => image)
+    .map(({ path }) => path)
+    .filter((path) => attachments.includes(dirname(path)));
 }
 
 async function askForSubagents(

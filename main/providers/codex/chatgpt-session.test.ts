@@ -126,9 +126,10 @@ test("keeps the sign-in from one start to the next, but nothing that was said", 
 });
 
 test.each([
-  ["refuses to begin", { initialize: "refused" as const }],
-  ["can't tell the account", { "account/read": "refused" as const }],
-])("a Codex that %s is no connection", async (_case, answers) => {
+  ["refuses to begin", { initialize: "refused" as const }, /^ChatGPT connection could not start/],
+  ["can't tell the account", { "account/read": "refused" as const }, /could not start/],
+  ["looks at any picture", { "experimentalFeature/list": { data: [] } }, /Install the newest one/],
+])("a Codex that %s is no connection", async (_case, answers, detail) => {
   const { session } = open(await openCodexPeer(answers));
   expect(await session.ensureReady()).toBe(false);
   expect(session.view()).toMatchObject({
@@ -136,7 +137,7 @@ test.each([
     connected: false,
     codexMode: "override",
     stateLabel: "Error",
-    detail: "ChatGPT connection could not start.",
+    detail: expect.stringMatching(detail),
   });
 });
 

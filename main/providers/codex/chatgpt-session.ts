@@ -6,6 +6,7 @@ import {
   chatGptView,
   NO_NOTICE,
   NO_SIGN_IN_LINK,
+  OUTDATED,
   SAVED_CODEX_MISSING,
   SIGN_IN_FAILED,
   SIGN_IN_OPEN,
@@ -14,7 +15,7 @@ import {
 } from "./chatgpt-view";
 import { listModels, readAccount } from "./codex-account";
 import { removeCredential } from "./codex-home";
-import { type CodexPlace, createCodexKeeper } from "./codex-keeper";
+import { type CodexLoss, type CodexPlace, createCodexKeeper } from "./codex-keeper";
 import type { Params } from "./codex-protocol";
 import { mergeCodexRateLimits, parseCodexRateLimits } from "./codex-rate-limits";
 import {
@@ -78,14 +79,18 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
     if (isSignedIn()) void pullAccount(server);
   }
 
-  function noteLoss(loss: "missing" | "failed" | "ended") {
+  function noteLoss(loss: CodexLoss) {
     if (loss === "missing") {
       const notice = place.codexPath() ? SAVED_CODEX_MISSING : CODEX_MISSING;
       return change({ pending: false, notice });
     }
     const wasInUse = isSignedIn() || state.pending;
-    const ended = wasInUse ? CONNECTION_CLOSED : state.notice;
-    change({ ...SIGNED_OUT, notice: loss === "failed" ? START_FAILED : ended });
+    const notices = {
+      outdated: OUTDATED,
+      failed: START_FAILED,
+      ended: wasInUse ? CONNECTION_CLOSED : state.notice,
+    };
+    change({ ...SIGNED_OUT, notice: notices[loss] });
   }
 
   /** False for what is not about the account. */
@@ -179,7 +184,8 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
   async function obstacle(): Promise<string | undefined> {
     // The user's choice is one of them.
     if (state.models.length === 0) await modelsListed();
-    return isSignedIn() ? undefined : "Sign in to OpenAI ChatGPT in Settings.";
+    if (isSignedIn()) return undefined;
+    return state.notice === OUTDATED ? OUTDATED.text : "Sign in to OpenAI ChatGPT in Settings.";
   }
 
   async function refresh(): Promise<ChatGptConnection> {
@@ -197,8 +203,8 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
     setPreferences(preferences: ModelPreferences) {
       state.preferences = preferences;
     },
-    /** Codex has ended by itself. The next turn starts it again, and may find the user signed in. */
-    isLost: () => state.notice === CONNECTION_CLOSED || state.notice === START_FAILED,
+    /** Codex has ended. The next turn starts it again, and may find the user signed in. */
+    isLost: () => [CONNECTION_CLOSED, START_FAILED, OUTDATED].includes(state.notice),
     /** Starts Codex when it does not run. */
     async status(): Promise<ChatGptConnection> {
       if (!codex.running()) await codex.ensureReady();

@@ -3,6 +3,7 @@ import {
   type ChatGptUsage,
   isPublicText,
 } from "../../../common/provider-snapshots";
+import { CODEX_OUTDATED } from "./codex-keeper";
 import {
   API_KEY_NOT_ENOUGH,
   type CodexAccount,
@@ -29,6 +30,7 @@ export const START_FAILED: ChatGptNotice = {
   text: "ChatGPT connection could not start.",
   isError: true,
 };
+export const OUTDATED: ChatGptNotice = { text: CODEX_OUTDATED, isError: true };
 export const CONNECTION_CLOSED: ChatGptNotice = { text: "ChatGPT connection closed." };
 export const SIGN_IN_OPEN: ChatGptNotice = { text: "Complete ChatGPT sign-in in the browser…" };
 export const NO_SIGN_IN_LINK: ChatGptNotice = { text: "Sign-in did not return a browser link." };

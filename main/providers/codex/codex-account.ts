@@ -1,4 +1,6 @@
+import { isPlainObject } from "../../../common/checks";
 import { applicationVersion } from "../../core/build-facts";
+import { PICTURE_FEATURES } from "./codex-home";
 import {
   accountFromRead,
   type CodexAccount,
@@ -14,6 +16,15 @@ export async function greetCodex(server: CodexServer): Promise<void> {
     capabilities: { experimentalApi: true },
   });
   server.notify("initialized", {});
+}
+
+/** False for a Codex that would look at pictures outside the project whatever it is told. */
+export async function leavesPicturesAlone(server: CodexServer): Promise<boolean> {
+  const result = await server.request("experimentalFeature/list", { limit: 1000 });
+  const features = isPlainObject(result) && Array.isArray(result.data) ? result.data : [];
+  const isOff = (name: string) =>
+    features.some((each) => isPlainObject(each) && each.name === name && each.enabled === false);
+  return PICTURE_FEATURES.every(isOff);
 }
 
 export async function readAccount(server: CodexServer): Promise<CodexAccount> {

@@ -17,6 +17,12 @@ const DISABLED_FEATURES = [
   "memories",
 ];
 
+/**
+ * Tools that read and write pictures anywhere on the disk. Not every Codex knows the names, and it
+ * refuses to start with an argument that it doesn't know: they stand in the configuration alone.
+ */
+export const PICTURE_FEATURES = ["view_image", "image_generation"];
+
 /** A program's arguments win over its configuration: sub-agents must not be forbidden here. */
 export function appServerArgs({ subagentsCapable }: { subagentsCapable: boolean }): string[] {
   const disabled = DISABLED_FEATURES.filter(
@@ -29,8 +35,8 @@ export function codexHome(userDataRoot: string, login: CodexLogin): string {
   return join(userDataRoot, login === "chatgpt" ? "codex-home" : "codex-api-home");
 }
 
-/** In which Codex writes down all that is said. */
-const RECORDS = /^(?:archived_)?sessions$|\.sqlite/;
+/** In which Codex writes down all that is said, and keeps the pictures that it was asked for. */
+const RECORDS = /^(?:(?:archived_)?sessions|generated_images)$|\.sqlite/;
 
 /**
  * Makes the folder in which Codex keeps its files, apart from the user's own. With a ChatGPT account
@@ -112,6 +118,7 @@ shell_tool = false
 skill_mcp_dependency_install = false
 goals = false
 shell_snapshot = false
+${PICTURE_FEATURES.map((feature) => `${feature} = false`).join("\n")}
 
 [apps._default]
 enabled = false

@@ -3,7 +3,7 @@ import type { TurnOutcome } from "../../../common/conversations";
 import type { ChatGptConnection } from "../../../common/provider-snapshots";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { isProgramPath, selectCodexFile } from "../cli-discovery";
-import { greetCodex } from "./codex-account";
+import { greetCodex, leavesPicturesAlone } from "./codex-account";
 import {
   appServerArgs,
   type CodexLogin,
@@ -23,6 +23,15 @@ export interface CodexPlace extends Pick<CodexTurnSettings, "approveUnnamedChang
   codexPath(): string | null;
 }
 
+/**
+ * Why there is no Codex: none was found, the one that was can't be kept from the user's pictures, it
+ * could not start, or it has ended by itself.
+ */
+export type CodexLoss = "missing" | "outdated" | "failed" | "ended";
+
+export const CODEX_OUTDATED =
+  "This version of Codex can't be kept from reading pictures outside the project. Install the newest one.";
+
 interface CodexKeeperInput extends CodexPlace, Pick<CodexTurnSettings, "choice"> {
   login: CodexLogin;
   /** Signs in a Codex that has just started. It is ready after that, and ended when this fails. */
@@ -31,8 +40,7 @@ interface CodexKeeperInput extends CodexPlace, Pick<CodexTurnSettings, "choice">
   obstacle(isReady: boolean): string | undefined | Promise<string | undefined>;
   /** What Codex tells while it runs. True for what no turn needs to hear. */
   hear?(server: CodexServer, method: string, params: Params): boolean;
-  /** There is no Codex: none was found, it could not start, or it has ended by itself. */
-  onLoss?(loss: "missing" | "failed" | "ended"): void;
+  onLoss?(loss: CodexLoss): void;
 }
 
 interface RunningCodex {
@@ -82,19 +90,24 @@ export function createCodexKeeper(input: CodexKeeperInput) {
       return false;
     }
     let server: CodexServer | undefined;
+    let loss: CodexLoss = "failed";
     try {
       await lastIsGone;
       await prepareCodexHome(home, login);
       if (!isWanted()) return false;
       server = open(file);
       await greetCodex(server);
+      if (!(await leavesPicturesAlone(server))) {
+        loss = "outdated";
+        throw new Error(CODEX_OUTDATED);
+      }
       await input.signIn(server, home);
       if (!isWanted()) return false;
     } catch {
       if (!isWanted()) return false;
       running = undefined;
       server?.stop();
-      input.onLoss?.("failed");
+      input.onLoss?.(loss);
       return false;
     }
     void server.ended.then(() => noteEnd(server));

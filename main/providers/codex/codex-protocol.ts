@@ -111,6 +111,8 @@ function codexMcpConfig(servers: readonly McpServerSpec[]): Params | undefined {
 interface TurnPlace {
   threadId: string;
   prompt: string;
+  /** Paths of those that the user has attached. */
+  pictures: readonly string[];
   cwd: string;
   sandbox: Sandbox;
   extraRoots: readonly string[];
@@ -123,10 +125,14 @@ interface TurnPlace {
  * by then: a script that the agent has left running goes on with the rights of the turn it began in.
  */
 export function turnStartParams(turn: TurnPlace): Params {
-  const { threadId, prompt, cwd, sandbox, extraRoots, model, effort } = turn;
+  const { threadId, prompt, pictures, cwd, sandbox, extraRoots, model, effort } = turn;
   return {
     threadId,
-    input: [{ type: "text", text: prompt }],
+    input: [
+      { type: "text", text: prompt },
+      // Codex has no tool to look at them by itself.
+      ...pictures.map((path) => ({ type: "localImage", path })),
+    ],
     cwd,
     approvalPolicy: "untrusted",
     ...(isModelId(model) && { model }),

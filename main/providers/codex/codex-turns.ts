@@ -124,6 +124,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     const params = turnStartParams({
       threadId: thread.id,
       cwd,
+      pictures: turn.pictures ?? [],
       extraRoots,
       model,
       effort,

@@ -5,7 +5,7 @@ import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "../api-key-sto
 import { failTurn } from "../turn-failure";
 import { signInWithKey } from "./codex-account";
 import { removeCredential } from "./codex-home";
-import { type CodexPlace, createCodexKeeper } from "./codex-keeper";
+import { CODEX_OUTDATED, type CodexPlace, createCodexKeeper } from "./codex-keeper";
 import type { CodexServer } from "./codex-server";
 import { findChatModel, MODEL_LIST_FAILURES } from "./openai-api-models";
 
@@ -42,12 +42,17 @@ export function createOpenAiApiSession({ keyring, onStatus, ...place }: OpenAiAp
   /** Missing after a start, until the first turn. */
   let modelId: string | undefined;
   let checking: AbortController | undefined;
+  /** Codex was missing at the last try. */
+  let whyNot = "Codex could not start.";
   const codex = createCodexKeeper({
     ...place,
     login: "api-key",
     choice: () => ({ model: modelId ?? null, effort: null }),
     signIn,
-    obstacle: (isReady) => (isReady ? undefined : "Codex could not start."),
+    obstacle: (isReady) => (isReady ? undefined : whyNot),
+    onLoss(loss) {
+      whyNot = loss === "outdated" ? CODEX_OUTDATED : "Codex could not start.";
+    },
   });
 
   async function signIn(server: CodexServer, home: string) {
