@@ -65,7 +65,7 @@ export function createAccountSession(input: AccountSessionInput) {
   /** As things are stored, without asking the service. */
   async function look(): Promise<{ status: AccountStatus; isDue?: boolean }> {
     const file = await stored.loadFile();
-    if (!(await copyToken(TOKEN_SLOTS.access))) return { status: await withoutToken(file) };
+    if (!(await hasToken(TOKEN_SLOTS.access))) return { status: await withoutToken(file) };
     if (!file) return { status: accountStatus("signed-out") };
     if (Date.parse(file.accessExpiresAt) <= Date.now()) {
       return { status: expiredStatus(file), isDue: true };
@@ -73,11 +73,14 @@ export function createAccountSession(input: AccountSessionInput) {
     return { status: isOffline ? offlineStatus(file) : signedIn(file) };
   }
 
-  /** For whoever learns that the era has changed: the files are still following. */
-  async function lookAgain(): Promise<AccountStatus> {
+  /** The same once changes under way have reached the files. Must not itself be one of them. */
+  async function lookSettled(): ReturnType<typeof look> {
     await inTurn(() => undefined);
-    return (await look()).status;
+    const mine = era;
+    const found = await look();
+    return era === mine ? found : lookSettled();
   }
+  const settledStatus = async () => (await lookSettled()).status;
 
   async function withoutToken(file: AccountFile | undefined): Promise<AccountStatus> {
     if (ended === "expired") return expiredStatus(file);
@@ -88,6 +91,12 @@ export function createAccountSession(input: AccountSessionInput) {
 
   const signedIn = (file: AccountFile) =>
     accountStatus("authenticated", stored.isAllSaved() ? null : ACCOUNT_MESSAGES.store, file);
+
+  async function hasToken(slot: TokenSlot): Promise<boolean> {
+    const bytes = await credentials.read(slot);
+    if (bytes) wipeBytes(bytes);
+    return bytes !== undefined;
+  }
 
   /** The text can't be wiped: it must not be kept for longer than a request. */
   async function copyToken(slot: TokenSlot): Promise<string> {
@@ -106,7 +115,7 @@ export function createAccountSession(input: AccountSessionInput) {
     const patience = new Promise<void>((resolve) => {
       limit = setTimeout(resolve, patienceMs);
     }).then(async () => {
-      if (era !== mine) return lookAgain();
+      if (era !== mine) return settledStatus();
       isOffline = true;
       return offlineStatus(await stored.loadFile());
     });
@@ -127,7 +136,7 @@ export function createAccountSession(input: AccountSessionInput) {
       const wasSignedIn = file || token || (await credentials.has(TOKEN_SLOTS.access));
       const isLocked = await credentials.isLocked();
       if (wasSignedIn && !isLocked && era === mine) ended = "expired";
-      return (await look()).status;
+      return settledStatus();
     }
     const result = await corvendexRequest({
       origin: service,
@@ -136,14 +145,14 @@ export function createAccountSession(input: AccountSessionInput) {
       timeoutMs: REFRESH_LIMIT_MS,
       signal: mine.end.signal,
     });
-    if (era !== mine) return lookAgain();
+    if (era !== mine) return settledStatus();
     const answer = readTokenAnswer(result);
     switch (answer.kind) {
       case "tokens":
         return keepRenewed(answer.bundle, mine);
       case "expired":
         await expire(mine);
-        return (await look()).status;
+        return settledStatus();
       case "transient":
         isOffline = true;
         return offlineStatus(file);
@@ -182,16 +191,14 @@ export function createAccountSession(input: AccountSessionInput) {
   return {
     /** May ask the service when the access token has run out. */
     async status(): Promise<AccountStatus> {
-      const mine = era;
-      const { status, isDue } = await look();
-      if (era !== mine) return lookAgain();
+      const { status, isDue } = await lookSettled();
       return isDue ? refresh() : status;
     },
     refresh,
     /** Whether there is a session to refresh without being asked. */
     async canRefresh(): Promise<boolean> {
       if (ended || !(await stored.loadFile())) return false;
-      return (await copyToken(TOKEN_SLOTS.refresh)) !== "";
+      return hasToken(TOKEN_SLOTS.refresh);
     },
 
     /** Keeps what a sign-in has brought, if it is still wanted when its turn comes. */
@@ -216,7 +223,7 @@ export function createAccountSession(input: AccountSessionInput) {
       startEra();
       await inTurn(() => forget("signed-out"));
       forgetTexts();
-      return (await look()).status;
+      return settledStatus();
     },
 
     /** For one request; nothing when nobody is signed in. */
@@ -228,10 +235,10 @@ export function createAccountSession(input: AccountSessionInput) {
     isCurrent,
     /** The service has refused the token. Another request may have seen to that already. */
     renewAfter: async (loan: TokenLoan): Promise<AccountStatus> =>
-      isNewest(loan) ? refresh() : (await look()).status,
+      isNewest(loan) ? refresh() : settledStatus(),
     /** The service has refused a token that was just renewed. */
     async endAfter(loan: TokenLoan): Promise<AccountStatus> {
-      if (!isNewest(loan)) return (await look()).status;
+      if (!isNewest(loan)) return settledStatus();
       await expire(loan.era);
       return expiredStatus();
     },

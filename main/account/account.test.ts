@@ -194,6 +194,47 @@ test.each(["signOut", "signIn"] as const)(
   },
 );
 
+test("whatever happens at the same time, the user's last act counts", async () => {
+  const { start, service } = await setUp();
+  const pause = (most: number) =>
+    new Promise((resolve) => setTimeout(resolve, Math.random() * most));
+  let browserCame: () => void = () => undefined;
+  service.state.reply = async (path) => {
+    if (path === "/app/authorize") browserCame();
+    await pause(12);
+    return undefined;
+  };
+  const account = start();
+  const acts = ["signIn", "signOut", "refresh", "status", "backgroundRefresh", "services"] as const;
+  for (let round = 1; round <= 15; round += 1) {
+    const story: string[] = [];
+    const all: Promise<unknown>[] = [];
+    let last: string | null | undefined;
+    for (let count = 1; count <= 8; count += 1) {
+      const act = acts[Math.floor(Math.random() * acts.length)] ?? "status";
+      const name = `User ${round}.${count}`;
+      service.state.user = { ...BOB, display_name: name };
+      story.push(`${act} (${name})`);
+      const answer = account[act]();
+      all.push(answer);
+      if (act === "signOut") last = null;
+      // Another sign-in is refused while the browser is waited for.
+      if (act === "signIn") {
+        const opened = new Promise<void>((resolve) => {
+          browserCame = resolve;
+        });
+        const refusal = await Promise.race([answer, opened]);
+        if (!refusal) last = name;
+      }
+      await pause(15);
+    }
+    await Promise.all(all);
+    if (last === undefined) continue;
+    expect((await account.status()).displayName, story.join(", ")).toBe(last);
+    expect((await start().status()).displayName, story.join(", ")).toBe(last);
+  }
+});
+
 test("asks the service once for all who wait, and takes an answer that comes late", async () => {
   const { start, expireAccessToken, holdTokens, tokenRequests } = await setUp();
   await start().signIn();

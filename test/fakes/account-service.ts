@@ -9,6 +9,12 @@ interface Reply {
   body?: unknown;
 }
 
+interface User {
+  display_name: string;
+  organization_name: string;
+  organization_id: string;
+}
+
 interface PolicyRule {
   action_id: string;
   decision: "ALLOW" | "ASK" | "BLOCK";
@@ -29,11 +35,12 @@ export type AccountService = Awaited<ReturnType<typeof startAccountService>>;
 export async function startAccountService() {
   /** What a test may change at any moment. */
   const state = {
+    /** Who comes to the sign-in page. */
     user: {
       display_name: "Ada Example",
       organization_name: "Example Works",
       organization_id: "ew",
-    },
+    } as User,
     policy: undefined as TeamPolicyOffer | undefined,
     services: {
       memory: { enabled: true, state: "ready" } as object,
@@ -49,10 +56,11 @@ export async function startAccountService() {
       | ((path: string, form: URLSearchParams) => Reply | undefined | Promise<Reply | undefined>),
   };
   const signingKey = generateKeyPairSync("ed25519");
-  const challenges = new Map<string, string>();
+  /** By code and redirect address. */
+  const grants = new Map<string, { challenge: string; user: User }>();
   const accessTokens = new Set<string>();
   /** With the access token that came along. */
-  const refreshTokens = new Map<string, string>();
+  const refreshTokens = new Map<string, { access: string; user: User }>();
   /** Each path, in their order; token requests with their kind. */
   const seen: string[] = [];
   /** Every token and code that was ever given out: none may be readable anywhere. */
@@ -64,11 +72,11 @@ export async function startAccountService() {
     return text;
   }
 
-  function tokenAnswer(): Reply {
+  function tokenAnswer(user: User): Reply {
     const [access, refresh] = [secret("access"), secret("refresh")];
     accessTokens.add(access);
-    refreshTokens.set(refresh, access);
-    const { policy, user, tokenExtras } = state;
+    refreshTokens.set(refresh, { access, user });
+    const { policy, tokenExtras } = state;
     const body = {
       token_type: "Bearer",
       expires_in: 3600,
@@ -114,31 +122,33 @@ export async function startAccountService() {
     if (form.get("client_id") !== "vantor-desktop") return refused;
     if (form.get("grant_type") === "refresh_token") {
       const token = form.get("refresh_token") ?? "";
-      const access = refreshTokens.get(token);
-      if (!refreshTokens.delete(token) || access === undefined) return refused;
-      accessTokens.delete(access);
-      return tokenAnswer();
+      const session = refreshTokens.get(token);
+      if (!session) return refused;
+      refreshTokens.delete(token);
+      accessTokens.delete(session.access);
+      return tokenAnswer(session.user);
     }
-    const code = form.get("code") ?? "";
-    const challenge = challenges.get(`${code} ${form.get("redirect_uri")}`);
-    challenges.delete(`${code} ${form.get("redirect_uri")}`);
+    const key = `${form.get("code")} ${form.get("redirect_uri")}`;
+    const grant = grants.get(key);
+    grants.delete(key);
     const verifier = form.get("code_verifier") ?? "";
-    const isProved = createHash("sha256").update(verifier).digest("base64url") === challenge;
-    return isProved ? tokenAnswer() : refused;
+    const proof = createHash("sha256").update(verifier).digest("base64url");
+    return grant?.challenge === proof ? tokenAnswer(grant.user) : refused;
   }
 
-  function authorize({ searchParams }: URL): Reply {
+  function authorize({ searchParams }: URL, user: User): Reply {
     const redirectUri = searchParams.get("redirect_uri") ?? "";
     const code = secret("code");
-    challenges.set(`${code} ${redirectUri}`, searchParams.get("code_challenge") ?? "");
+    const challenge = searchParams.get("code_challenge") ?? "";
+    grants.set(`${code} ${redirectUri}`, { challenge, user });
     const location = new URL(redirectUri);
     location.searchParams.set("code", code);
     location.searchParams.set("state", searchParams.get("state") ?? "");
     return { status: 302, headers: { location: location.href } };
   }
 
-  function answer(url: URL, form: URLSearchParams, token: string): Reply {
-    if (url.pathname === "/app/authorize") return authorize(url);
+  function answer(url: URL, form: URLSearchParams, token: string, user: User): Reply {
+    if (url.pathname === "/app/authorize") return authorize(url, user);
     if (url.pathname === "/app/oauth/token") return giveTokens(form);
     if (!accessTokens.has(token)) return { status: 401, body: { error: { code: "unauthorized" } } };
     const project = url.searchParams.get("project");
@@ -169,8 +179,9 @@ export async function startAccountService() {
     const kind = form.get("grant_type");
     seen.push(kind ? `${url.pathname} ${kind}` : url.pathname);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
+    const { user } = state;
     const changed = await state.reply?.(url.pathname, form);
-    const { status, headers, body } = changed ?? answer(url, form, token);
+    const { status, headers, body } = changed ?? answer(url, form, token, user);
     response.writeHead(status, { "content-type": "application/json", ...headers });
     response.end(typeof body === "string" ? body : JSON.stringify(body));
   });
