@@ -11,7 +11,7 @@ export const engineModule = { PYTHONPATH: packages, PYTHONDONTWRITEBYTECODE: "1"
 
 /**
  * Puts the engine into a folder as the program `quorle`, for a search path. `behaviour` holds the
- * variables that `bridge.py` lists.
+ * variables that `bridge.py` lists. Each start adds a line with its process to the file `pids`.
  */
 export function installEngine(folder: string, behaviour: Record<string, string> = {}): string {
   mkdirSync(folder, { recursive: true });
@@ -19,7 +19,8 @@ export function installEngine(folder: string, behaviour: Record<string, string> 
     .map(([name, value]) => `export ${name}='${value}'`)
     .join("\n");
   const path = join(folder, "quorle");
-  writeFileSync(path, `#!/bin/sh\n${settings}\nexec python3 -m qvd_quorle.bridge\n`);
+  const note = `echo $$ >> '${join(folder, "pids")}'`;
+  writeFileSync(path, `#!/bin/sh\n${note}\n${settings}\nexec python3 -m qvd_quorle.bridge\n`);
   chmodSync(path, 0o755);
   return path;
 }

@@ -1,0 +1,46 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { expect, test } from "vitest";
+import type { App } from "./app";
+import { hear, openChat, prepareHome, send } from "./chat-app";
+import { installEngine, writeOldDocuments } from "./fakes/quorle-engine";
+import { isRunning } from "./is-running";
+
+const counts = (app: App) => app.page.evaluate(async () => (await vantor.quorle.index()).counts);
+const indexed = "handoffs: 1  ·  plans: 0";
+
+test("an agent goes on with work whose handoff the engine has archived, whatever ends in between", async () => {
+  const { home, userData } = await prepareHome({ isAllowed: true });
+  const bin = join(home, "bin");
+  installEngine(bin);
+  const handoff = ".vantor/handoff/app/monday.md";
+  writeOldDocuments(userData, { [handoff]: "# Monday\n\nThe login works.\n\nThe logout is left to do.\n" });
+  writeFileSync(join(userData, "quorle.json"), '{"enabled":true}');
+  const options = { home, env: { PATH: `${bin}${delimiter}${process.env.PATH}` } };
+  const enginePid = () => Number(readFileSync(join(bin, "pids"), "utf8").trim().split("\n").at(-1));
+
+  const { app } = await openChat(options);
+  await send(app, "ask", { say: "Nothing to do." });
+  await expect.poll(() => existsSync(join(userData, handoff))).toBe(false);
+  await send(app, "ask", { callTool: "memory_recent", with: { project: "app" } });
+  await hear(app, handoff);
+  process.kill(enginePid(), "SIGKILL");
+  await send(app, "ask", { callTool: "memory_get", with: { project: "app", path: handoff } });
+  await hear(app, "The logout is left to do.");
+
+  const pid = enginePid();
+  expect(isRunning(pid)).toBe(true);
+  await app.kill();
+  await expect.poll(() => isRunning(pid)).toBe(false);
+
+  const { app: again } = await openChat(options);
+  await expect.poll(() => counts(again)).toContain(indexed);
+  const restored = await again.page.evaluate(
+    (path) => vantor.memory.restore({ project: "app", path }),
+    handoff,
+  );
+  expect(restored).toEqual({ ok: true, message: "" });
+  expect(readFileSync(join(userData, handoff), "utf8")).toContain("The logout is left to do.");
+  await again.stop();
+  expect(isRunning(enginePid())).toBe(false);
+});
