@@ -120,3 +120,20 @@ test("stops at the project that it is looking at, and the next refresh runs agai
   });
   expect(await refresh()).toMatchObject({ complete: true, canceled: false });
 });
+
+test("looks at git while the account service hangs, and waits for it no longer when cancelled", async () => {
+  const never = () => new Promise<never>(() => undefined);
+  let looks = 0;
+  const { estate, refresh } = setUp({
+    services: never,
+    memorySettings: async () => ({ enabled: true }),
+    gitStatus: async () => {
+      looks += 1;
+      // A moment later nothing but the account is left to wait for.
+      if (looks === 3) setTimeout(estate.requestEstateRefreshCancel);
+      return { available: true, repository: true };
+    },
+  });
+  const row = { git: "clean", memory: "Unavailable", access: "N/A" };
+  expect(await refresh()).toMatchObject({ canceled: true, projects: [row, row, row] });
+});

@@ -48,49 +48,45 @@ export interface EstateInput {
 type QuorleState = "ready" | "unavailable" | "error";
 
 const SIGNED_OUT: AccountServices = { account: { state: "signed-out" }, services: null };
+/** Of one that has not answered yet. */
+const UNKNOWN_ACCOUNT: AccountServices = { account: { state: "offline" }, services: null };
 const NO_ANSWER: AccessAnswer = { authorized: null, configured: null, environments: null };
 
 export type Estate = ReturnType<typeof createEstate>;
 
 /** One look at every registered project. Nothing of it is kept. */
 export function createEstate(input: EstateInput) {
-  const running = new Set<{ canceled: boolean }>();
+  const running = new Set<AbortController>();
 
   async function refreshEstateJson(): Promise<string> {
-    const refresh = { canceled: false };
+    const refresh = new AbortController();
     running.add(refresh);
     try {
-      return JSON.stringify(await observeAll(refresh));
+      return JSON.stringify(await observeAll(refresh.signal));
     } finally {
       running.delete(refresh);
     }
   }
 
-  async function observeAll(refresh: { canceled: boolean }): Promise<EstateSnapshot> {
+  async function observeAll(canceled: AbortSignal): Promise<EstateSnapshot> {
     const lastObservedAt = new Date().toISOString();
     const roots = await input.listRoots();
-    const [account, memorySettings, quorle] = await Promise.all([
-      input.services?.().catch(() => SIGNED_OUT) ?? SIGNED_OUT,
-      input.memorySettings?.().catch(() => undefined),
-      input.quorleStatus?.().catch(() => undefined),
-    ]);
-    const memory = memorySettings?.enabled
-      ? resolveMemoryBaseline(account, quorle?.state ?? "unavailable")
-      : "Not configured";
-    const projects: EstateProjectEntry[] = [];
+    // The service may take its time, and the folders are here.
+    const hosted = observeHosted(canceled);
+    const folders: Awaited<ReturnType<typeof observeFolder>>[] = [];
     for (const root of roots) {
-      if (refresh.canceled) return { complete: false, canceled: true, projects };
-      projects.push(await observeProject(root));
+      if (canceled.aborted) break;
+      folders.push(await observeFolder(root, canceled));
     }
-    return { complete: !refresh.canceled, canceled: refresh.canceled, projects };
-
-    async function observeProject({ id, path }: ProjectRoot): Promise<EstateProjectEntry> {
-      const identity = await readIdentity(path).catch(() => undefined);
+    const { account, memory } = await hosted;
+    const projects: EstateProjectEntry[] = [];
+    for (const { id, path, identity, git } of folders) {
       const logicalProjectId = identity?.logicalProjectId ?? folderNameOf(path);
-      const git = await observeGit(id);
-      const access = await observeAccess(account, logicalProjectId);
+      const access: EstateAccessState = canceled.aborted
+        ? "N/A"
+        : await unlessCanceled(observeAccess(account, logicalProjectId), canceled, "N/A");
       const attention = estateAttentionText(memory, access);
-      return {
+      projects.push({
         projectId: id,
         displayName: identity?.displayName ?? folderNameOf(path),
         repositoryRoots: [path],
@@ -106,24 +102,46 @@ export function createEstate(input: EstateInput) {
         attention,
         attentionCount: attention === "-" ? 0 : 1,
         attentionDetail: "",
-      };
+      });
     }
+    return { complete: !canceled.aborted, canceled: canceled.aborted, projects };
+  }
 
-    async function observeGit(projectId: string) {
-      const nothing = { gitAhead: 0, gitBehind: 0 };
-      try {
-        const status = await input.gitStatus?.(projectId);
-        if (!status?.available || !status.repository)
-          return { git: "Unavailable", ...nothing } as const;
-        const { entries = [], ahead = 0, behind = 0 } = status;
-        const isDirty = entries.some(
-          ({ staged, unstaged, untracked, conflict }) =>
-            staged || unstaged || untracked || conflict,
-        );
-        return { git: isDirty ? "dirty" : "clean", gitAhead: ahead, gitBehind: behind } as const;
-      } catch {
-        return { git: refresh.canceled ? "Unknown" : "Unavailable", ...nothing } as const;
-      }
+  /** What is the same for every project. */
+  async function observeHosted(canceled: AbortSignal) {
+    const [account, memorySettings, quorle] = await Promise.all([
+      unlessCanceled(
+        input.services?.().catch(() => SIGNED_OUT) ?? Promise.resolve(SIGNED_OUT),
+        canceled,
+        UNKNOWN_ACCOUNT,
+      ),
+      input.memorySettings?.().catch(() => undefined),
+      input.quorleStatus?.().catch(() => undefined),
+    ]);
+    const memory: EstateMemoryState = memorySettings?.enabled
+      ? resolveMemoryBaseline(account, quorle?.state ?? "unavailable")
+      : "Not configured";
+    return { account, memory };
+  }
+
+  async function observeFolder({ id, path }: ProjectRoot, canceled: AbortSignal) {
+    const identity = await readIdentity(path).catch(() => undefined);
+    return { id, path, identity, git: await observeGit(id, canceled) };
+  }
+
+  async function observeGit(projectId: string, canceled: AbortSignal) {
+    const nothing = { gitAhead: 0, gitBehind: 0 };
+    try {
+      const status = await input.gitStatus?.(projectId);
+      if (!status?.available || !status.repository)
+        return { git: "Unavailable", ...nothing } as const;
+      const { entries = [], ahead = 0, behind = 0 } = status;
+      const isDirty = entries.some(
+        ({ staged, unstaged, untracked, conflict }) => staged || unstaged || untracked || conflict,
+      );
+      return { git: isDirty ? "dirty" : "clean", gitAhead: ahead, gitBehind: behind } as const;
+    } catch {
+      return { git: canceled.aborted ? "Unknown" : "Unavailable", ...nothing } as const;
     }
   }
 
@@ -142,10 +160,20 @@ export function createEstate(input: EstateInput) {
     refreshEstateJson,
     /** Stops the refreshes that run now; later ones are not affected. */
     requestEstateRefreshCancel(): void {
-      for (const refresh of running) refresh.canceled = true;
+      for (const refresh of running) refresh.abort();
       input.cancelGit?.();
     },
   };
+}
+
+/** The work itself goes on: nobody waits for it any longer. */
+function unlessCanceled<T>(work: Promise<T>, canceled: AbortSignal, otherwise: T): Promise<T> {
+  return new Promise((resolve, reject) => {
+    work.then(resolve, reject);
+    const giveUp = () => resolve(otherwise);
+    canceled.addEventListener("abort", giveUp, { once: true });
+    if (canceled.aborted) giveUp();
+  });
 }
 
 const readIdentity = createFolderProbe(readProjectIdentity);

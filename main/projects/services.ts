@@ -135,6 +135,8 @@ export function createProjectServices(
     }),
     estate: createEstate({
       listRoots: projectRoots.loadProjects,
+      services: () => later().requireAccount().services(),
+      accessEnvironments: (project) => later().requireAccount().accessEnvironments({ project }),
       memorySettings: () => later().memorySettings.get(),
       quorleStatus: () => later().probeMemoryEngine(),
       gitStatus: (id) =>
