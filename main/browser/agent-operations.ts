@@ -3,7 +3,7 @@ import { normalizeBrowserUrl } from "../../common/web-address";
 import type { ViewFrame } from "../../desktop/embedded-views";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
 import type { BrowserTab } from "./browser-views";
-import type { ElementAction, PageElement } from "./in-page/page-elements";
+import type { ElementAction, FrameSnapshot, PageElement } from "./in-page/page-elements";
 import { keyPress } from "./key-presses";
 import { handsIn } from "./page-scripts";
 
@@ -188,19 +188,21 @@ async function findFrame(
 }
 
 /** The page as the user sees it, with a reference for each element that matters. */
-export async function collectSnapshot(tab: BrowserTab, script: Promise<string>) {
-  const { view, page } = tab;
-  const frames = await view.frames();
+export async function collectSnapshot(
+  tab: BrowserTab,
+  script: Promise<string>,
+): Promise<FrameSnapshot> {
+  const frames = await tab.view.frames();
   tab.frameOrder = frames.map(({ id }) => id);
   const nodes: PageElement[] = [];
-  let viewport = { width: 0, height: 0, scrollX: 0, scrollY: 0 };
+  let top: FrameSnapshot | undefined;
   for (const [at, frame] of frames.entries()) {
     if (nodes.length >= MAX_ELEMENTS) break;
     const seen = await handsIn(frame, script).snapshot();
-    if (!seen) continue;
-    if (at === 0) viewport = seen.viewport;
-    const named = seen.nodes.map((node) => ({ ...node, ref: `f${at}:${node.ref}` }));
+    if (at === 0) top = seen;
+    const named = (seen?.nodes ?? []).map((node) => ({ ...node, ref: `f${at}:${node.ref}` }));
     nodes.push(...named.slice(0, MAX_ELEMENTS - nodes.length));
   }
-  return { title: page.title, url: page.url, viewport, nodes };
+  if (!top) throw new ToolRefusal("execution_failed", "The page could not be read. Try again.");
+  return { ...top, nodes };
 }

@@ -44,7 +44,8 @@ function createHands() {
         nodes.push({ ref: referenceOf(element), ...describe(element) });
         if (nodes.length === MAX_ELEMENTS) break;
       }
-      return { viewport: { width: innerWidth, height: innerHeight, scrollX, scrollY }, nodes };
+      const viewport = { width: innerWidth, height: innerHeight, scrollX, scrollY };
+      return { title: document.title, url: location.href, viewport, nodes };
     },
     /** For the user, who decides about it. What stands in a field is nobody's business. */
     nameOf(reference: string): string {

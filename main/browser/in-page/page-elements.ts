@@ -15,6 +15,8 @@ export interface PageElement {
 }
 
 export interface FrameSnapshot {
+  title: string;
+  url: string;
   viewport: { width: number; height: number; scrollX: number; scrollY: number };
   nodes: PageElement[];
 }
