@@ -76,7 +76,12 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
   });
 
   test("runs nothing of a repository's own, and writes nothing in an Ask turn", async () => {
-    const tools = [write("new.txt"), { name: "Bash", input: { command: "touch shell.txt" } }];
+    const tools = [
+      write("new.txt"),
+      { name: "Bash", input: { command: "touch shell.txt" } },
+      // It would not ask for what only looks.
+      { name: "Bash", input: { command: "wc -c notes.txt" } },
+    ];
     const { host, project, home, git, model, settled } = await openClaudeStage(
       replying({ tools: [READ] }, { tools: [edit("one", "two"), ...tools] }),
     );
@@ -98,7 +103,8 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
 
     await host.send({ mode: "ask", text: "What is this?" });
     await settled();
-    expect(model.requests.at(-1)?.results).toHaveLength(3);
+    expect(model.requests.at(-1)?.results).toHaveLength(4);
+    expect(model.requests.at(-1)?.results.join()).not.toContain("4 notes.txt");
     expect(git("status", "--porcelain")).toBe(before);
     expect(existsSync(trace)).toBe(false);
   });
@@ -118,7 +124,7 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     await host.send({ mode: "execute", text: `What is in @${own}?` });
     await settled();
     const { results = [], conversation = "" } = model.requests.at(-1) ?? {};
-    expect(results.filter((result) => /denied|refused/.test(result))).toHaveLength(tools.length);
+    expect(results.filter((result) => /denied|refused|No such tool/.test(result))).toHaveLength(tools.length);
     expect(existsSync(trace)).toBe(false);
     expect(conversation).not.toContain("purple");
     const offered = [...model.requests.flatMap(({ toolNames }) => toolNames), conversation].join();

@@ -6,6 +6,7 @@ import type { McpServerSpec } from "../../agent/turns/provider-adapter";
 import type { LineTransport } from "../line-transport";
 import { type AcpTurn, openAcp, type SessionSetup } from "./acp-client";
 import { driveAgent } from "./acp-lanes";
+import { cursorShellRefusals } from "./acp-shell-notice";
 
 const CLAUDE_ACP_PACKAGE = "@agentclientprotocol/claude-agent-acp";
 export const CLAUDE_ACP_PINNED_VERSION = "0.83.0";
@@ -71,7 +72,10 @@ const ASKED_USES = ["Bash(git:*)", "PowerShell(git:*)"];
  * Zodod, it has to ask, and does without what could show it any file: Vantor's own tools find things
  * for it.
  */
-const UNGUARDED_TOOLS = ["Bash", "PowerShell", "Grep"];
+const UNGUARDED_TOOLS = ["Grep"];
+
+/** For many commands that only look, such as `ps aux`, it never asks. */
+const SHELLS = ["Bash", "PowerShell"];
 
 function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
   const { servers, env } = withoutSecrets(mcpServers);
@@ -80,6 +84,7 @@ function sessionSetup({ mode, mcpServers, permission }: AcpTurn): SessionSetup {
     ...REFUSED_USES,
     ...(mode === "plan" ? [] : PLAN_TOOLS),
     ...(hasToAsk ? UNGUARDED_TOOLS : []),
+    ...(hasToAsk || cursorShellRefusals(permission).length > 0 ? SHELLS : []),
   ];
   const settings = { permissions: { ask: [...ASKED_USES, ...(hasToAsk ? ["Read"] : [])] } };
   const options = { ...CLAUDE_ACP_SESSION_META, disallowedTools, env, settings };
