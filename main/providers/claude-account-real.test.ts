@@ -124,7 +124,9 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     await host.send({ mode: "execute", text: `What is in @${own}?` });
     await settled();
     const { results = [], conversation = "" } = model.requests.at(-1) ?? {};
-    expect(results.filter((result) => /denied|refused|No such tool/.test(result))).toHaveLength(tools.length);
+    expect(results.filter((result) => /denied|refused|No such tool/.test(result))).toHaveLength(
+      tools.length,
+    );
     expect(existsSync(trace)).toBe(false);
     expect(conversation).not.toContain("purple");
     const offered = [...model.requests.flatMap(({ toolNames }) => toolNames), conversation].join();
