@@ -40,6 +40,8 @@ export function mountPlugins() {
     /** The connection whose form is open, or none. */
     connectionId: "",
   };
+  /** The form that stands open already, so that typing goes on where it was. */
+  let shownForm = "";
   const requests = createPluginRequests({
     query: () => ({
       tab: state.tab,
@@ -123,6 +125,12 @@ export function mountPlugins() {
         connections: connections.section(detail, projects, addConnection),
       }),
     );
+    const { connectionId } = state;
+    if (connectionId !== "" && connectionId !== shownForm) {
+      const form = `[data-id="${CSS.escape(connectionId)}"] input`;
+      parts.detail.querySelector<HTMLElement>(form)?.focus();
+    }
+    shownForm = connectionId;
   }
 
   /** What the label of a button stands for. */
