@@ -115,6 +115,7 @@ export function createMemoryEngineServices(
     memorySurface: createMemorySurface({
       focusedProject: () => later().activeProjectRoot(),
       indexView: memoryIndex.view,
+      looks: memoryLooks,
       countDocuments: async () => (await later().scanMemoryDocuments()).length,
       account,
     }),

@@ -1,9 +1,9 @@
-import { setTimeout as wait } from "node:timers/promises";
 import type { HostedMemorySearch } from "../../common/account";
 import type { MemoryBrowsePage } from "../../common/memory-documents";
 import type { Account } from "../account/account";
 import { realFolder } from "../projects/root-jail";
 import type { ScannedMemoryDocument } from "./document-scan";
+import { createLastKnown } from "./last-known";
 import { EMPTY_PAGE, presentMemory } from "./memory-page";
 import {
   hostedSource,
@@ -11,9 +11,6 @@ import {
   mergeIndexedDocuments,
   sourceDocument,
 } from "./memory-sources";
-
-/** For an engine that is starting, or busy with an index run. */
-const ENGINE_WAIT_MS = 1500;
 
 export interface MemoryBrowseInput {
   focusedProject(): Promise<{ id: string; path: string } | null>;
@@ -29,17 +26,7 @@ export interface MemoryBrowseInput {
 
 /** Lists and searches the memory of all projects, from the view of the focused one. */
 export function createMemoryBrowse(input: MemoryBrowseInput) {
-  let lastIndexed: MemorySource[] = [];
-
-  /** Nobody waits long for the engine: until it answers, what it last told counts. */
-  async function indexedSources(): Promise<MemorySource[]> {
-    const answer = input.indexedSources().catch(() => []);
-    const isLate = wait(ENGINE_WAIT_MS, lastIndexed, { ref: false });
-    void answer.then((sources) => {
-      lastIndexed = sources;
-    });
-    return Promise.race([answer, isLate]);
-  }
+  const indexedSources = createLastKnown(() => input.indexedSources().catch(() => []), []);
 
   async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
     try {

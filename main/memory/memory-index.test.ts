@@ -44,16 +44,18 @@ test("an index run shows at once, and is remembered", async () => {
   const bridge = startEngine();
   const { index, userDataRoot } = indexOver(bridge);
   const library = vi.spyOn(bridge, "library");
-  const views = await Promise.all([index.view(), index.view(), index.viewWithRemote()]);
-  expect(views[2]).toMatchObject({ tone: "online", hasLocalData: false, remote: true });
+  // While the engine starts, nobody waits long for it.
+  await Promise.all([index.view(), index.view()]);
   expect(library).toHaveBeenCalledTimes(1);
+  const online = { tone: "online", hasLocalData: false, remote: true };
+  await expect.poll(index.viewWithRemote).toMatchObject(online);
 
   const { accepted, localIndex, lastLocalIndexedAt } = await index.run();
   expect({ accepted, localIndex }).toEqual({
     accepted: true,
     localIndex: { indexed: 2, skipped: 0, pendingBefore: 2 },
   });
-  expect(await index.view()).toMatchObject({
+  await expect.poll(index.view).toMatchObject({
     hasLocalData: true,
     counts: "blueprints: 0  ·  handoffs: 1  ·  plans: 1  ·  rules: 0",
   });

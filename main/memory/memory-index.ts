@@ -20,6 +20,7 @@ import {
 import { parseMemoryGraph } from "./engine-graph";
 import { engineFailure } from "./engine-text";
 import { memoryIndexView } from "./index-view";
+import { createLastKnown } from "./last-known";
 import { countsByKind, indexTotals, type LocalMemory } from "./local-memory";
 import type { SharedLooks } from "./shared-looks";
 
@@ -62,8 +63,11 @@ export function createMemoryIndex(input: MemoryIndexInput) {
     return memoryIndexView(status && countsByKind(status), parsedJson(syncStatus));
   }
 
-  /** Without word on the hosted sync. */
-  const view = () => looks.share("index", readIndex);
+  /** Without word on the account. */
+  const view = createLastKnown(
+    () => looks.share("index", readIndex),
+    memoryIndexView(undefined, undefined),
+  );
 
   async function run(): Promise<MemoryIndexRunResult> {
     input.lookAgain();

@@ -5,6 +5,7 @@ import type {
   HostedServiceStatus,
 } from "../../common/account";
 import { createMemorySurface, memorySurface } from "./memory-surface";
+import { createSharedLooks } from "./shared-looks";
 
 const ready: HostedServiceStatus = { enabled: true, state: "ready" };
 const local = { hasLocalData: false, localDocumentCount: 0 };
@@ -63,6 +64,7 @@ test("the hosted service is asked rarely, but at once when something has changed
     focusedProject: async () => ({}),
     indexView: async () => ({ hasLocalData: false }),
     countDocuments,
+    looks: createSharedLooks(),
     account: () => ({ services, status: async () => ({ ...account, organizationName: null }) }),
   });
   for (let polls = 1; polls <= 5; polls += 1) {

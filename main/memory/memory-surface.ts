@@ -10,11 +10,13 @@ import {
 import type { MemoryIndexView } from "../../common/memory-engine";
 import type { MemoryReason, MemorySurface } from "../../common/memory-surface";
 import type { Account } from "../account/account";
+import type { SharedLooks } from "./shared-looks";
 
 interface MemorySurfaceInput {
   focusedProject(): Promise<unknown>;
   indexView(): Promise<Pick<MemoryIndexView, "hasLocalData">>;
   countDocuments(): Promise<number>;
+  looks: SharedLooks;
   /** Without one everybody counts as signed out. */
   account(): Pick<Account, "status" | "services"> | undefined;
 }
@@ -25,14 +27,17 @@ interface Hosted {
   failure?: CorvendexFailure | undefined;
 }
 
+/** Where it can be browsed without the hosted service. */
+type Local = Pick<MemorySurface, "hasLocalData" | "localDocumentCount">;
+
 /** Windows ask every few seconds. This is how often their questions reach the hosted service. */
 const HOSTED_MS = 30_000;
-const COUNT_MS = 30_000;
+/** Where there are documents, some will be left for a while. */
+const LOCAL_MS = { some: 30_000, none: 2000 };
 
 /** Tells how things stand with the memory of the focused project. */
 export function createMemorySurface(input: MemorySurfaceInput) {
   let lastAsked: { account: string; at: number; answer: Promise<Hosted> } | undefined;
-  let lastCount = { documents: 0, at: 0 };
 
   async function hostedMemory(): Promise<Hosted> {
     const account = input.account();
@@ -50,24 +55,24 @@ export function createMemorySurface(input: MemorySurfaceInput) {
     return lastAsked.answer;
   }
 
-  /** That there are any is what matters: it stays true for a while. */
-  async function countDocuments(): Promise<number> {
-    if (lastCount.documents === 0 || Date.now() - lastCount.at > COUNT_MS) {
-      lastCount = { documents: await input.countDocuments(), at: Date.now() };
-    }
-    return lastCount.documents;
+  async function localMemory(isActive: boolean): Promise<Local> {
+    const { hasLocalData } = await input.indexView();
+    if (hasLocalData) return { hasLocalData, localDocumentCount: 1 };
+    return { hasLocalData, localDocumentCount: isActive ? await input.countDocuments() : 0 };
   }
 
   return {
     async read(): Promise<MemorySurface> {
-      const [project, hosted, { hasLocalData }] = await Promise.all([
-        input.focusedProject(),
+      const isActive = (await input.focusedProject()) !== null;
+      const [hosted, local] = await Promise.all([
         hostedMemory(),
-        input.indexView(),
+        input.looks.share(
+          `documents of ${isActive ? "all" : "no"} projects`,
+          () => localMemory(isActive),
+          ({ localDocumentCount }) => (localDocumentCount > 0 ? LOCAL_MS.some : LOCAL_MS.none),
+        ),
       ]);
-      const isActive = project !== null;
-      const localDocumentCount = hasLocalData ? 1 : isActive ? await countDocuments() : 0;
-      return memorySurface(isActive, hosted, { hasLocalData, localDocumentCount });
+      return memorySurface(isActive, hosted, local);
     },
     /** The user wants to know how things stand with the hosted service now. */
     askAgain() {
@@ -80,11 +85,7 @@ function toHosted({ account, services, failure }: AccountServicesResult): Hosted
   return { accountState: account.state, memory: services?.memory ?? null, failure };
 }
 
-export function memorySurface(
-  active: boolean,
-  hosted: Hosted,
-  local: { hasLocalData: boolean; localDocumentCount: number },
-): MemorySurface {
+export function memorySurface(active: boolean, hosted: Hosted, local: Local): MemorySurface {
   const memoryReason = reasonOf(active, hosted);
   return {
     active,
@@ -93,7 +94,7 @@ export function memorySurface(
     memoryReason,
     serviceLabel: labelOf(memoryReason, hosted.memory),
     remoteOnline: memoryReason === "",
-    canBrowseLocally: local.hasLocalData || local.localDocumentCount > 0,
+    canBrowseLocally: local.localDocumentCount > 0,
     ...local,
     teamAuthRequired: memoryReason === "not_signed_in",
     remoteDetail: detailOf(memoryReason, hosted),
