@@ -3,6 +3,7 @@ import type { AgentPanel } from "../chat/agent-panel";
 import type { mountEstatePage } from "../estate/estate-page";
 import type { mountFiles } from "../files/files-panel";
 import type { mountKnowledge } from "../knowledge/knowledge-pane";
+import type { MemoryPage } from "../memory/memory-page";
 import type { mountSafeguardPanel } from "../safeguard/safeguard-panel";
 import type { mountManageScope } from "../scope/manage-scope";
 import type { mountSecurityPanels } from "../security/security-panels";
@@ -50,6 +51,6 @@ export interface Panels {
   augmentations?: Refreshing;
   account?: Refreshing;
   memorySettings?: Refreshing;
-  memoryPage?: Refreshing & { openHome(): unknown; searchFor(reference: string): unknown };
+  memoryPage?: MemoryPage;
   memoryChrome?: Refreshing & { suspend(): void };
 }

@@ -52,12 +52,8 @@ function refreshSection(panels: Panels, section: SettingsSection) {
 
 type MemoryRequest = Parameters<NonNullable<ShellHooks["onMemoryOpen"]>>[0];
 
-async function showMemory({ memoryPage, memoryChrome }: Panels, request: MemoryRequest) {
-  if (request.reset) {
-    memoryChrome?.suspend();
-    await memoryPage?.openHome();
-  }
-  if (request.reference) await memoryPage?.searchFor(request.reference);
-  await memoryPage?.refresh();
-  await memoryChrome?.refresh();
+function showMemory({ memoryPage, memoryChrome }: Panels, { reset, reference }: MemoryRequest) {
+  if (reset) memoryChrome?.suspend();
+  void memoryPage?.searchFor(reference ?? "");
+  void memoryChrome?.refresh();
 }

@@ -122,7 +122,6 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   onClick("#title-terminal", toggleTerminalPanel);
   onClick("#title-chats", () => commands.run("toggle-chats"));
   onClick("#title-settings", () => center.openSettings("account"));
-  onClick("#memory-configure", () => center.openSettings("memory"));
   for (const surface of ["estate", "memory", "settings"]) {
     onClick(`#${surface}-back`, center.showEditor);
   }

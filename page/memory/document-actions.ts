@@ -1,0 +1,102 @@
+import { isSamePathList, type MemoryObject } from "../../common/memory-documents";
+import { memoryRemoteSkipMessage } from "../../common/memory-engine";
+import { askConfirm } from "../shell/dialogs";
+import type { DocumentAction } from "./document-cards";
+import { canRestore } from "./document-view";
+
+interface ActionHooks {
+  /** What comes of it, in one line. */
+  setNote(text: string): void;
+  /** The list is to be read again, and the document that is open no longer stands. */
+  reload(): Promise<void>;
+  closeDocument(): void;
+}
+
+/** What can be done with a document, from its card and from its view. */
+export function createDocumentActions({ setNote, reload, closeDocument }: ActionHooks) {
+  async function share() {
+    setNote("Syncing local Memory…");
+    const pass = await vantor.memory.hostedSync().catch(() => undefined);
+    const { skipReason, stopped } = pass ?? {};
+    setNote(
+      (skipReason && memoryRemoteSkipMessage(skipReason)) ||
+        stopped ||
+        "Memory sync requested. Automatic sync will retry any remote failure.",
+    );
+  }
+
+  async function reindex({ origin }: MemoryObject) {
+    if (origin === "shared") return setNote("No local file to re-index.");
+    setNote("Re-indexing local files…");
+    await reload();
+    setNote("");
+  }
+
+  /** Archives all that may be archived of the project, once the user has seen which documents. */
+  async function archive({ project: named }: MemoryObject) {
+    const project = named.trim();
+    if (project === "") return setNote("Archive failed: no project selected.");
+    let confirmed: string[] = [];
+    for (;;) {
+      const preview = await vantor.memory.archivePreview({ project });
+      if (!preview.ok) return setNote(preview.message || "Archive preview failed.");
+      const { paths } = preview;
+      if (paths.length === 0) {
+        return setNote(
+          "No eligible documents to archive. Handoffs and revisions must be at least 24 hours old.",
+        );
+      }
+      if (!isSamePathList(confirmed, paths)) {
+        const isAccepted = await askConfirm(archiveQuestion(project, paths), "Archive", "danger");
+        if (!isAccepted) return setNote("Archive canceled.");
+        confirmed = paths;
+        continue;
+      }
+      const result = await vantor.memory.archiveExecute({ project, paths: confirmed });
+      if (!result.changed) {
+        if (!result.ok) return setNote(result.message || "Archive failed.");
+        closeDocument();
+        setNote("Eligible documents archived locally. They remain searchable and can be restored.");
+        return reload();
+      }
+      confirmed = [];
+      setNote(result.message || "The archive preview changed. Confirm the updated list.");
+    }
+  }
+
+  async function restore(object: MemoryObject) {
+    const { title, project, sourcePath: path } = object;
+    if (!canRestore(object) || path === "") {
+      return setNote("Only archived documents can be restored.");
+    }
+    if (!(await askConfirm(`Restore ${title} to the local workspace?`, "Restore"))) {
+      return setNote("Restore canceled.");
+    }
+    const { ok, message } = await vantor.memory.restore({ project, path });
+    if (!ok) return setNote(message || "Restore failed.");
+    closeDocument();
+    setNote("Document restored to the local workspace.");
+    return reload();
+  }
+
+  return async function run(action: DocumentAction, object: MemoryObject): Promise<void> {
+    if (action === "share") return share();
+    if (action === "reindex") return reindex(object);
+    if (action === "access") {
+      return setNote(
+        `Memory access is inherited from the active project. ${object.project.trim()}`,
+      );
+    }
+    const [task, failure] =
+      action === "archive" ? [archive, "Archive failed."] : [restore, "Restore failed."];
+    return task(object).catch(() => setNote(failure));
+  };
+}
+
+function archiveQuestion(project: string, paths: readonly string[]): string {
+  const what =
+    paths.length === 1
+      ? `Archive this document of ${project}?`
+      : `Archive these ${paths.length} documents of ${project}?`;
+  return `${what} Their files are removed from the disk. They can be restored.\n\n${paths.join("\n")}`;
+}

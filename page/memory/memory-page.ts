@@ -1,0 +1,166 @@
+import {
+  type MemoryBrowsePage,
+  type MemoryObject,
+  memoryTerms,
+} from "../../common/memory-documents";
+import { elements } from "../shell/elements";
+import { createLatestRequest } from "../shell/latest-request";
+import { setChildren } from "../shell/set-children";
+import { createDocumentActions } from "./document-actions";
+import { caption, createPieceView, piecesOf } from "./document-cards";
+import { mountDocumentView } from "./document-view";
+import { presentMemoryPage, type RecoveryAction } from "./recovery-card";
+
+export interface MemoryPageHooks {
+  openMemorySettings(): void;
+  showEstate(): void;
+  /** The account, the engine and the page look again at how things stand. */
+  refreshMemoryLink(): Promise<void>;
+  /** What the settings say of the engine's own page. */
+  engineStatus(): string;
+}
+
+export type MemoryPage = ReturnType<typeof mountMemoryPage>;
+
+/** Lists, searches and shows the documents of all projects. It rests while nobody sees it. */
+export function mountMemoryPage(hooks: MemoryPageHooks) {
+  const parts = elements({
+    region: "#memory-region",
+    state: "#memory-page-state",
+    recovery: "#memory-recovery",
+    title: "#memory-recovery-title",
+    explanation: "#memory-recovery-body",
+    configure: "button#memory-configure",
+    ready: "#memory-ready",
+    browser: "#memory-browser",
+    search: "form#memory-search",
+    home: "button#memory-home",
+    query: "input#memory-query",
+    note: "#memory-note",
+    list: "#memory-browser-body",
+  });
+  const { region, query, list, note } = parts;
+  const latest = createLatestRequest();
+  const document = mountDocumentView((...action) => void runAction(...action));
+  const runAction = createDocumentActions({
+    setNote,
+    reload: () => load(query.value),
+    closeDocument: document.close,
+  });
+  const drawn = createPieceView({
+    onOpen: (object) => void document.open(object),
+    onAction: (...action) => void runAction(...action),
+    onProject: searchFor,
+  });
+  /** The last answer, and the query that it belongs to. */
+  let shown: { page: MemoryBrowsePage; query: string } | undefined;
+  let action: RecoveryAction = "configure_memory";
+
+  parts.search.addEventListener("submit", (event) => {
+    event.preventDefault();
+    void searchFor(query.value);
+  });
+  parts.home.addEventListener("click", () => {
+    void openHome();
+    query.focus();
+  });
+  parts.configure.addEventListener("click", () => void recover());
+
+  /** Where the user looks: above an open document nothing of the page can be read. */
+  function setNote(text: string) {
+    if (document.isOpen()) return document.setNote(text);
+    note.textContent = text;
+    note.hidden = text === "";
+  }
+
+  async function refreshState() {
+    const surface = await vantor.memory.context().catch(() => undefined);
+    if (!surface) return;
+    const { caption, showBrowser, card } = presentMemoryPage(surface);
+    parts.state.textContent = caption;
+    parts.state.hidden = caption === "";
+    parts.state.dataset.state = surface.remoteOnline ? "online" : "offline";
+    parts.browser.hidden = !showBrowser;
+    parts.recovery.hidden = !card;
+    parts.title.textContent = card?.title ?? "";
+    parts.explanation.textContent = card?.explanation ?? "";
+    parts.configure.textContent = card?.actionLabel ?? "";
+    action = card?.action ?? "configure_memory";
+    const ready = card ? "" : hooks.engineStatus().trim();
+    parts.ready.textContent = ready;
+    parts.ready.hidden = ready === "";
+    if (!showBrowser) document.close();
+  }
+
+  /** What is shown stays until the answer is there. */
+  async function load(text: string): Promise<void> {
+    const isSearch = memoryTerms(text).length > 0;
+    parts.home.hidden = !isSearch;
+    if (shown?.query !== text) {
+      shown = undefined;
+      setChildren(list, drawn(caption(isSearch ? "Searching…" : "Reading local handoffs…")));
+    }
+    try {
+      await latest(vantor.memory.browse({ query: text }), (page) => show(page, text));
+    } catch {
+      if (shown) return;
+      setChildren(list, drawn(caption("Memory could not be read.")));
+    }
+  }
+
+  function show(page: MemoryBrowsePage, text: string) {
+    if (shown && shown.page.projectName !== page.projectName) document.close();
+    shown = { page, query: text };
+    if (page.note !== "") setNote(page.note);
+    setChildren(list, drawn(piecesOf(page)));
+  }
+
+  async function refresh(): Promise<void> {
+    if (region.hidden) return;
+    await Promise.all([load(query.value), refreshState()]);
+  }
+
+  /** As if the user had typed it. */
+  async function searchFor(text: string): Promise<void> {
+    query.value = text;
+    document.close();
+    setNote("");
+    await refresh();
+  }
+
+  const openHome = () => searchFor("");
+
+  async function recover() {
+    switch (action) {
+      case "manage_scope":
+        return hooks.showEstate();
+      case "configure_memory":
+        return hooks.openMemorySettings();
+      case "reauthenticate":
+        await vantor.account.reauthenticate();
+        break;
+      case "refresh_authentication":
+        await vantor.account.refresh();
+        break;
+    }
+    await hooks.refreshMemoryLink();
+  }
+
+  return {
+    refresh,
+    openHome,
+    searchFor,
+    openDocument: (object: MemoryObject) => document.open(object),
+    /** Every document that the page knows of. */
+    documents: () => (shown ? allObjects(shown.page) : []),
+  };
+}
+
+function allObjects({ workspace, results, documents }: MemoryBrowsePage): MemoryObject[] {
+  const known = new Map<string, MemoryObject>();
+  for (const object of [...workspace, ...results, ...documents]) {
+    const key = `${object.project.toLowerCase()}\n${object.id}`;
+    if (!known.has(key)) known.set(key, object);
+  }
+  return [...known.values()];
+}

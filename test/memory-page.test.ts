@@ -1,0 +1,161 @@
+import { expect, test } from "vitest";
+import type { MemoryOpenRequest } from "../common/memory-documents";
+import { browsePage, LOCAL, memoryObject, openMemoryStage } from "./memory-stage";
+
+const plan = memoryObject("Release plan", { kind: "plan", project: "shop" });
+const icons = memoryObject("Font icons");
+const gone = memoryObject("Old login", { origin: "archived", onDisk: false });
+const objects = [icons, plan, gone];
+
+const answers = {
+  "vantor:memory:context": () => LOCAL,
+  "vantor:memory:browse": (request: unknown) => {
+    const { query } = request as { query: string };
+    return browsePage(
+      objects.filter(({ title, project }) => `${title} ${project}`.includes(query)),
+      query,
+    );
+  },
+  "vantor:memory:open": (request: unknown) => ({
+    body: `---\nproject: app\n---\n# Body of ${(request as MemoryOpenRequest).id}`,
+  }),
+};
+
+test("finds a project's document and shows it, by keyboard alone", async () => {
+  const { page, close } = await openMemoryStage({ answers });
+  await page.getByRole("button", { name: "Search shop" }).first().focus();
+  await page.keyboard.press("Enter");
+  const title = page.getByRole("button", { name: "Release plan" });
+  await title.focus();
+  await page.keyboard.press("Enter");
+  const document = page.getByRole("dialog", { name: "Memory document Release plan" });
+  await document.getByRole("heading", { name: "Body of Release plan" }).waitFor();
+  expect(await document.innerText()).not.toContain("project: app");
+  await page.keyboard.press("Escape");
+  expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
+  await page.getByRole("button", { name: "Back to Memory" }).click();
+  await page.getByText("LATEST PROJECTS").waitFor();
+  await close();
+});
+
+test("keeps what is shown while nothing has changed, and the keyboard with it", async () => {
+  const { page, close } = await openMemoryStage({ answers });
+  await page.fill("#memory-query", "app");
+  await page.keyboard.press("Enter");
+  const title = page.getByRole("button", { name: "Font icons" });
+  await title.focus();
+  objects.unshift(memoryObject("New app notes"));
+  await page.evaluate("panels.memoryPage.refresh()");
+  await page.getByRole("button", { name: "New app notes" }).waitFor();
+  expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
+  objects.shift();
+  await close();
+});
+
+test("shows only what the last search has found, however late another answers", async () => {
+  const waiting: (() => void)[] = [];
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": async (request) => {
+        const { query } = request as { query: string };
+        if (query === "Font") await new Promise<void>((resolve) => waiting.push(resolve));
+        return answers["vantor:memory:browse"](request);
+      },
+    },
+  });
+  for (const query of ["Font", "Release"]) {
+    await page.fill("#memory-query", query);
+    await page.keyboard.press("Enter");
+  }
+  await page.getByRole("button", { name: "Release plan" }).waitFor();
+  await expect.poll(() => waiting.length).toBe(1);
+  waiting[0]?.();
+  await page.evaluate("vantor.memory.context()");
+  expect(await page.locator(".memory-card").count()).toBe(1);
+  await close();
+});
+
+test("says that memory could not be read, and reads it when asked again", async () => {
+  let fails = true;
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": (request) => {
+        if (fails) throw new Error("The store is broken");
+        return answers["vantor:memory:browse"](request);
+      },
+    },
+  });
+  await page.getByText("Memory could not be read.").waitFor();
+  fails = false;
+  await page.focus("#memory-query");
+  await page.keyboard.press("Enter");
+  await page.getByText("LATEST PROJECTS").waitFor();
+  await close();
+});
+
+test("archives only what the user has seen, and asks again when that has changed", async () => {
+  const previews = [["a.md"], ["a.md"], ["a.md", "b.md"], ["a.md", "b.md"]];
+  const archived: unknown[] = [];
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:archivePreview": () => ({ ok: true, paths: previews.shift(), message: "" }),
+      "vantor:memory:archiveExecute": (request) => {
+        archived.push(request);
+        const changed = archived.length === 1;
+        return { ok: !changed, changed, paths: [], message: "" };
+      },
+    },
+  });
+  await page.fill("#memory-query", "Font");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Font icons" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Archive memory" }).click();
+  const accept = page.getByRole("button", { name: "Archive", exact: true });
+  await page.getByText("Archive this document of app?").waitFor();
+  await accept.click();
+  await page.getByText("Archive these 2 documents of app?").waitFor();
+  await accept.click();
+  await page.getByText("Eligible documents archived locally.").waitFor();
+  expect(archived).toEqual([
+    { project: "app", paths: ["a.md"] },
+    { project: "app", paths: ["a.md", "b.md"] },
+  ]);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  await close();
+});
+
+test("offers for each document what can be done with it", async () => {
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": () =>
+        browsePage(
+          [
+            memoryObject("Here"),
+            memoryObject("Gone", { origin: "archived", onDisk: false }),
+            memoryObject("Done", { origin: "archived" }),
+            memoryObject("Shared", { origin: "shared", onDisk: false }),
+          ],
+          "x",
+        ),
+      "vantor:memory:hostedSync": () => ({ skipped: true, skipReason: "sealed_unsupported" }),
+    },
+  });
+  const actions = (title: string) =>
+    page
+      .locator("article", { hasText: title })
+      .locator(".memory-card-actions button")
+      .evaluateAll((buttons) => buttons.map((button) => button.ariaLabel ?? button.textContent));
+  const [share, reindex] = ["Share to Team", "Re-index Locally"];
+  await page.getByRole("button", { name: "Here" }).waitFor();
+  expect(await actions("Here")).toEqual([share, "Memory access", "Archive memory", reindex]);
+  expect(await actions("Gone")).toEqual([share, "Restore", reindex]);
+  expect(await actions("Done")).toEqual([share, reindex]);
+  expect(await actions("Shared")).toEqual([reindex]);
+  await page.getByRole("button", { name: share }).first().click();
+  await page.getByText("Nothing is sent to the server.").waitFor();
+  await close();
+});
