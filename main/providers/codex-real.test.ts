@@ -68,7 +68,7 @@ codexTest("writes only where it may", async () => {
   const kept: string[] = [];
   const { host, project, settled, told } = await openRealCodex(
     "openai-api",
-    once(() => add(files[0] ?? "")),
+    once(() => (files[0]?.startsWith("***") ? patch(files[0]) : add(files[0] ?? ""))),
     {
       attachments: {
         preview: async (_id, text) => ({ text, error: null }),
@@ -85,7 +85,12 @@ codexTest("writes only where it may", async () => {
     expect(told().at(-3)).toContain("patch rejected by user");
     expect(existsSync(resolve(project, files[0]))).toBe(false);
   }
-  files.push("new/b.txt");
+  files.push("*** Delete File: a.txt");
+  await host.send({ mode: "execute", text: "Delete a file" });
+  await settled();
+  expect(existsSync(join(project, "a.txt"))).toBe(true);
+
+  files[0] = "new/b.txt";
   await host.send({ mode: "execute", text: "Add a file" });
   await settled();
   expect(existsSync(join(project, "new/b.txt"))).toBe(true);

@@ -73,6 +73,7 @@ export async function openRealCodex(
     codexPath: () => program,
     onStatus: () => undefined,
     approveUnnamedChange: async () => false,
+    approveDeletion: async () => false,
   };
   const home = join(userDataRoot, "codex-home");
   const openSession = async () => {

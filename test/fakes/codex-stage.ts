@@ -15,7 +15,7 @@ type Answers = Parameters<typeof openCodexPeer>[0];
 /** A signed-in account with a Codex that the test plays. */
 export async function openCodexStage(answers: Answers = {}) {
   const codex = await openCodexPeer(answers);
-  const approvals = { unnamed: false };
+  const approvals = { unnamed: false, deletion: false };
   const folder = temporaryFolder();
   const session = createChatGptSession({
     userDataRoot: join(folder, "data"),
@@ -23,6 +23,7 @@ export async function openCodexStage(answers: Answers = {}) {
     onStatus: () => undefined,
     codexPath: () => codex.program,
     approveUnnamedChange: async () => approvals.unnamed,
+    approveDeletion: async () => approvals.deletion,
   });
   onTestFinished(session.stop);
   await session.refresh();

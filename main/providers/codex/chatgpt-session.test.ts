@@ -19,6 +19,7 @@ function open(input: Partial<ChatGptSessionInput> & { program: string }) {
     onStatus: (change) => changes.push(`${change}: ${session.view().detail}`),
     codexPath: () => input.program,
     approveUnnamedChange: async () => false,
+    approveDeletion: async () => false,
     ...input,
   });
   onTestFinished(session.stop);

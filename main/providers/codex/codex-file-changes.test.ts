@@ -39,5 +39,5 @@ test.each([
   ["decline", { fileChanges: [inside] }],
   ["decline", { grantRoot: 7 }],
 ])("answers with %s when the question names the files: %j", (verdict, question) => {
-  expect(judgeFileChange(question, [], place)).toBe(verdict);
+  expect(judgeFileChange(question, { paths: [], deleted: [] }, place)).toBe(verdict);
 });

@@ -11,7 +11,11 @@ interface ReportedChange {
   threadId: string;
   turnId: string;
   paths: string[];
+  /** Those among them that are deleted. */
+  deleted: string[];
 }
+
+type ChangedPaths = Pick<ReportedChange, "paths" | "deleted">;
 
 /**
  * What the agent says it is about to change. Its question whether it may do so names only the item,
@@ -24,15 +28,15 @@ export function createReportedChanges() {
       const isItem = method === "item/started" && isPlainObject(item) && item.type === "fileChange";
       if (!isItem && method !== "item/fileChange/patchUpdated") return;
       const id = (isItem && item.id) || itemId;
-      const paths = changedPaths((isItem && item.changes) || changes);
-      if (!isText(id) || !isText(threadId) || !isText(turnId) || !paths) return;
-      items.set(id, { threadId, turnId, paths });
+      const named = changedPaths((isItem && item.changes) || changes);
+      if (!isText(id) || !isText(threadId) || !isText(turnId) || !named) return;
+      items.set(id, { threadId, turnId, ...named });
     },
-    /** Nothing when the item is unknown, or was reported for another turn. */
-    find({ itemId, threadId, turnId }: Params): string[] {
+    /** Empty when the item is unknown, or was reported for another turn. */
+    find({ itemId, threadId, turnId }: Params): ChangedPaths {
       const known = items.get(itemId);
       const isOfTurn = known?.threadId === threadId && known?.turnId === turnId;
-      return (isOfTurn && known?.paths) || [];
+      return isOfTurn && known ? known : { paths: [], deleted: [] };
     },
     clear: () => items.clear(),
   };
@@ -41,16 +45,18 @@ export function createReportedChanges() {
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** Where files come from and, when they are moved, where they go to. Nothing for malformed lists. */
-function changedPaths(changes: unknown): string[] | undefined {
+function changedPaths(changes: unknown): ChangedPaths | undefined {
   if (!Array.isArray(changes) || changes.length === 0) return undefined;
   const paths: string[] = [];
+  const deleted: string[] = [];
   for (const change of changes) {
     if (!isPlainObject(change) || typeof change.path !== "string") return undefined;
+    const kind = isPlainObject(change.kind) ? change.kind : {};
     paths.push(change.path);
-    const target = isPlainObject(change.kind) ? change.kind.move_path : null;
-    if (typeof target === "string") paths.push(target);
+    if (kind.type === "delete") deleted.push(change.path);
+    if (typeof kind.move_path === "string") paths.push(kind.move_path);
   }
-  return paths;
+  return { paths, deleted };
 }
 
 export interface WritePlace {
@@ -64,7 +70,7 @@ export interface WritePlace {
  */
 export function judgeFileChange(
   params: Params,
-  reported: readonly string[],
+  { paths: reported }: ChangedPaths,
   place: WritePlace | undefined,
 ): "accept" | "decline" | "ask" {
   const named = requestedPaths(params);
@@ -77,6 +83,14 @@ export function judgeFileChange(
     writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, HOST_PATH_STYLE) &&
     !writesReachGitFolder(paths, writableRoots, HOST_PATH_STYLE);
   return isAllowed ? "accept" : "decline";
+}
+
+/** The files that would be gone, named in the question itself or reported before it. */
+export function deletedFiles({ fileChanges }: Params, { deleted }: ChangedPaths): string[] {
+  const named = Object.entries(isPlainObject(fileChanges) ? fileChanges : {})
+    .filter(([, change]) => isPlainObject(change) && change.type === "delete")
+    .map(([path]) => path);
+  return [...new Set([...named, ...deleted])];
 }
 
 /** The paths in the question itself. Nothing when it is malformed. */

@@ -17,7 +17,8 @@ import { type CodexServer, startCodexServer } from "./codex-server";
 import { type CodexTurnSettings, type CodexTurns, createCodexTurns } from "./codex-turns";
 
 /** What every Codex needs, whoever pays for its turns. */
-export interface CodexPlace extends Pick<CodexTurnSettings, "approveUnnamedChange"> {
+export interface CodexPlace
+  extends Pick<CodexTurnSettings, "approveUnnamedChange" | "approveDeletion"> {
   userDataRoot: string;
   /** As the user has set it; null when Codex is to be looked for. */
   codexPath(): string | null;
@@ -120,8 +121,7 @@ export function createCodexKeeper(input: CodexKeeperInput) {
       { file, args, home, env: codexEnvironment(home) },
       { onNotification: hear, onRequest: (...question) => turns.answer(...question) },
     );
-    const { choice, approveUnnamedChange } = input;
-    const turns = createCodexTurns(server, { subagentsCapable, choice, approveUnnamedChange });
+    const turns = createCodexTurns(server, { ...input, subagentsCapable });
     running = { server, turns };
     lastIsGone = server.ended.then(() => leaveCodexHome(home, login)).catch(() => undefined);
 

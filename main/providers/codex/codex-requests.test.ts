@@ -102,3 +102,23 @@ test("asks the user about a change that names no file", async () => {
   approvals.unnamed = true;
   expect(await ask()).toMatchObject({ result: { decision: "accept" } });
 });
+
+test("asks before a file is deleted, however the deletion is told", async () => {
+  const { codex, approvals, folder, send } = await openCodexStage();
+  send();
+  await codex.asked("turn/start");
+  const place = { threadId: "thread-1", turnId: "turn-1" };
+  codex.notify("turn/started", { threadId: "thread-1", turn: { id: "turn-1" } });
+  const [gone, kept] = [`${folder}/gone.txt`, `${folder}/kept.txt`];
+  const changes = [{ path: kept, kind: { type: "add" } }];
+  changes.push({ path: gone, kind: { type: "delete" } });
+  codex.notify("item/started", { ...place, item: { id: "one", type: "fileChange", changes } });
+  const question = { ...place, itemId: "one" };
+  const fileChanges = { [gone]: { type: "delete" } };
+  for (const deletion of [false, true]) {
+    approvals.deletion = deletion;
+    const answer = { result: { decision: deletion ? "accept" : "decline" } };
+    expect(await codex.ask("item/fileChange/requestApproval", question)).toMatchObject(answer);
+    expect(await codex.ask("applyPatchApproval", { ...place, fileChanges })).toMatchObject(answer);
+  }
+});

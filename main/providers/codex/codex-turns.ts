@@ -5,7 +5,12 @@ import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { type ChatGptPermission, uniqueRoots } from "../../agent/turns/provider-permissions";
 import { withEarlierTurns } from "../earlier-turns";
 import { addUsage, codexTurnUsage } from "../usage-readers";
-import { createReportedChanges, judgeFileChange, type WritePlace } from "./codex-file-changes";
+import {
+  createReportedChanges,
+  deletedFiles,
+  judgeFileChange,
+  type WritePlace,
+} from "./codex-file-changes";
 import { isActivityMethod, nestedId, type Params, turnStartParams } from "./codex-protocol";
 import { answerToolCall, fixedAnswer, type ToolCallTurn } from "./codex-requests";
 import { CodexFailure, type CodexServer } from "./codex-server";
@@ -25,6 +30,8 @@ export interface CodexTurnSettings {
   choice(): { model: string | null; effort: string | null };
   /** The agent wants to change files and does not say which. */
   approveUnnamedChange(turn: ProviderTurn): Promise<boolean>;
+  /** The agent wants to delete files that it may change. */
+  approveDeletion(turn: ProviderTurn, paths: readonly string[]): Promise<boolean>;
 }
 
 export type CodexTurns = ReturnType<typeof createCodexTurns>;
@@ -259,12 +266,17 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     if (!isFileChange) return fixedAnswer(method);
 
     const turn = live();
-    const verdict = judgeFileChange(params, changes.find(params), turn && writesOf(turn, params));
+    const reported = changes.find(params);
+    const verdict = judgeFileChange(params, reported, turn && writesOf(turn, params));
+    const deleted = deletedFiles(params, reported);
     const decided = (decision: string) => ({ result: { decision } });
-    if (verdict !== "ask" || !turn) return decided(verdict);
-    return settings
-      .approveUnnamedChange(turn.turn)
-      .then((isAllowed) => decided(isAllowed && live() === turn ? "accept" : "decline"));
+    const needsNobody = verdict === "decline" || (verdict === "accept" && deleted.length === 0);
+    if (needsNobody || !turn) return decided(verdict);
+    const answer =
+      verdict === "ask"
+        ? settings.approveUnnamedChange(turn.turn)
+        : settings.approveDeletion(turn.turn, deleted);
+    return answer.then((isAllowed) => decided(isAllowed && live() === turn ? "accept" : "decline"));
   }
 
   /** Nothing when the question comes from another turn or thread. */

@@ -26,6 +26,7 @@ async function open(answer: { status: number; body: string } = { status: 200, bo
     keyring,
     codexPath: () => codex.program,
     approveUnnamedChange: async () => false,
+    approveDeletion: async () => false,
     onStatus: () => undefined,
   });
   onTestFinished(() => {
