@@ -73,19 +73,9 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   }
   const ended = new Promise<void>((done) => child.on("exit", () => done()));
 
-  const port = await readDebugPort(join(userData, "browser"), () => {
+  const { browser, pages, page } = await connectToWindow(userData, () => {
     if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
   });
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  // Without a listener Playwright lets every page go that asks to stay, at times before Vantor
-  // has answered.
-  for (const context of browser.contexts()) context.on("dialog", () => undefined);
-  const pages = () =>
-    browser
-      .contexts()
-      .flatMap((context) => context.pages())
-      .filter((page) => page.url().startsWith("https://vantor.internal/"));
-  const page = await waitFor(() => pages()[0], "the window");
   if (options.waitUntilStarted !== false) {
     await page.waitForSelector("#startup-screen", { state: "hidden", timeout: START_LIMIT_MS });
   }
@@ -107,6 +97,21 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     stop: () => end("SIGTERM"),
     kill: () => end("SIGKILL"),
   };
+}
+
+/** The windows of a Vantor that runs on this data, or is about to start. */
+export async function connectToWindow(userData: string, checkAlive?: () => void) {
+  const port = await readDebugPort(join(userData, "browser"), checkAlive);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  // Without a listener Playwright lets every page go that asks to stay, at times before Vantor
+  // has answered.
+  for (const context of browser.contexts()) context.on("dialog", () => undefined);
+  const pages = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().startsWith("https://vantor.internal/"));
+  return { browser, pages, page: await waitFor(() => pages()[0], "the window") };
 }
 
 async function waitFor<T>(look: () => T | undefined, what: string): Promise<T> {

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import {
+  apiToken,
+  cloudKeyId,
+  liveValue,
+  privateKeyHeader,
+  randomText,
+  signedToken,
+} from "../../test/made-up-secrets";
+import { redactTask } from "./decision-context";
+
+const keyEnd = privateKeyHeader().replace("BEGIN", "END");
+
+test.each([
+  ["a header", `Authorization: Bearer ${liveValue}`, "[redacted]"],
+  ["a bearer token", `bearer ${liveValue}`, "[redacted]"],
+  ["an assigned key", `api_key = ${liveValue}`, "[redacted]"],
+  ["a provider's token", apiToken, "[redacted]"],
+  ["a cloud key", cloudKeyId, "[redacted]"],
+  ["a signed token", signedToken, "[redacted]"],
+  ["a password", `password: "${liveValue}"`, 'password: "[redacted]"'],
+  ["a database's address", `postgres://me:${liveValue}@db.internal/app`, "[redacted]"],
+  ["a private key", `${privateKeyHeader()}\n${randomText}\n${keyEnd}`, "[redacted]"],
+  ["half a private key", `${privateKeyHeader("RSA ")}\\n${randomText}`, "[redacted]"],
+])("keeps %s from Jev, and tells the rest", (_case, secret, shown) => {
+  expect(redactTask(`Look into this:\n${secret}`)).toBe(`Look into this:\n${shown}`);
+});
+
+test("tells the first 500 characters, also where a credential would be cut in two", () => {
+  expect(redactTask("x".repeat(600))).toBe("x".repeat(500));
+  expect(redactTask(`${"x ".repeat(245)}${apiToken}`)).toBe(`${"x ".repeat(245)}[redacted]`);
+});
