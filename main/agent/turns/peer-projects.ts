@@ -1,5 +1,4 @@
 import { basename } from "node:path";
-import { isEverydayName } from "../documents/common-words";
 
 /** A project as a turn sees it: the one that it works in, or another that it may be told to read. */
 export interface WorkspaceRoot {
@@ -42,13 +41,16 @@ function groupedByName(peers: readonly WorkspaceRoot[]) {
 }
 
 /**
- * A file in the project's folder gives it its name, whoever wrote it. One that every message
- * mentions would bring the project into turns that have nothing to do with it: then the folder's own
- * name counts, which the user chose.
+ * A file in the project's folder gives it its name, whoever wrote it. One such as "readme" would
+ * bring the project into turns that have nothing to do with it: it counts only as another spelling
+ * of the folder's own name, which the user chose.
  */
 function spokenName({ name, path }: WorkspaceRoot): string {
-  return isEverydayName(name) ? basename(path) : name.trim();
+  const folderName = basename(path);
+  return bareName(name) === bareName(folderName) ? name.trim() : folderName;
 }
+
+const bareName = (name: string) => name.toLocaleLowerCase().replace(/[^\p{L}\p{N}]+/gu, "");
 
 function mentionsPath(text: string, path: string): boolean {
   const folded = (value: string) =>

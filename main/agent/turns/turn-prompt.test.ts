@@ -34,13 +34,12 @@ test.each<[text: string, paths: string[], ambiguous?: string]>([
 });
 
 test.each([
-  ["the", "Fix the bug in a.txt", false],
-  ["The Bug", "Fix the bug in a.txt", false],
-  ["a", "Write a test", false],
-  ["a", "Write a test as in payroll", true],
+  ["readme", "Update the readme", false],
+  ["readme", "Update it as in acme-shop", true],
   ["Acme Shop", "as in acme shop", true],
+  ["", "as in acme-shop", true],
 ])("a folder that calls itself %j is named by %j: %s", (name, text, isNamed) => {
-  const named = referencedPeerRoots(text, [root(name, "/home/me/payroll")]);
+  const named = referencedPeerRoots(text, [root(name, "/home/me/acme-shop")]);
   expect(named.roots).toHaveLength(isNamed ? 1 : 0);
 });
 
