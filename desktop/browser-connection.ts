@@ -1,5 +1,7 @@
 import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+import { createPipeWriter, jsonWithBytes } from "./pipe-writer";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -13,6 +15,8 @@ export interface BrowserSession {
   ): Promise<Commands[M]["returnType"]>;
   /** For what nobody waits for: a target that is gone by then is no failure. */
   tell<M extends keyof Commands>(method: M, ...params: Commands[M]["paramsType"]): void;
+  /** Answers a request with bytes, however many. */
+  fulfill(answer: Omit<Protocol.Fetch.FulfillRequestRequest, "body">, body: Uint8Array): void;
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): void;
 }
 
@@ -47,6 +51,7 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
   let lastId = 0;
   let pieces: Buffer[] = [];
   let isOpen = true;
+  const writer = createPipeWriter(input);
 
   output.on("data", (chunk: Buffer) => {
     let start = 0;
@@ -94,12 +99,17 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
         if (!isOpen) return reject(new Error(GONE));
         lastId += 1;
         waiting.set(lastId, { sessionId, resolve, reject });
-        input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+        writer.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
       });
     return {
       id: sessionId,
       send,
       tell: (...command) => void send(...command).catch(() => undefined),
+      fulfill(answer, body) {
+        if (!isOpen) return;
+        lastId += 1;
+        writer.write(fulfilment({ id: lastId, sessionId }, answer, body));
+      },
       on(event, listener) {
         const key = `${sessionId ?? ""} ${event}`;
         const known = listeners.get(key) ?? [];
@@ -118,4 +128,12 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
       failAll((request) => request.sessionId === sessionId);
     },
   };
+}
+
+/** Its request may be gone by then, as when a player jumps: nobody waits for what comes back. */
+function* fulfilment(head: object, answer: object, body: Uint8Array): Iterable<string> {
+  const start = JSON.stringify({ ...head, method: "Fetch.fulfillRequest" }).slice(0, -1);
+  yield `${start},"params":`;
+  yield* jsonWithBytes(answer, "body", body);
+  yield "}\0";
 }

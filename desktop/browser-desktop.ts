@@ -78,7 +78,11 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       const root = process.connection.browser;
       const [pages] = await Promise.all([
         watchPages({ process, mayNavigate, onClosed: forgetWindow }),
-        keepDownloads(root, join(profileFolder, "downloads")),
+        keepDownloads(
+          root,
+          join(profileFolder, "downloads"),
+          (...download) => !windows.some(({ views }) => views.refuseDownload(...download)),
+        ),
         // These, and no others: what else the page asks for is refused.
         root.send("Browser.grantPermissions", {
           origin: PAGE_ORIGIN,

@@ -6,7 +6,7 @@ import type { DesktopWindow, Sender, WindowOptions } from "./desktop";
 import { watchForHang } from "./hanging-page";
 import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL } from "./page-files";
-import { PREVIEW_REQUESTS } from "./preview-frames";
+import { PREVIEW_REQUESTS } from "./preview-address";
 import type { WebBrowser } from "./web-browser";
 import { createWindowPlace } from "./window-place";
 import { createWindowUi, type WindowUi } from "./window-ui";

@@ -10,10 +10,15 @@ const MAX_TRIES = 1000;
  * What the page lets the user download lands in the folder for it, beside what is there already.
  * Left to itself, the browser would show its own questions and signs over the window.
  */
-export async function keepDownloads(browser: BrowserSession, waitingRoom: string): Promise<void> {
+export async function keepDownloads(
+  browser: BrowserSession,
+  waitingRoom: string,
+  mayDownload: (url: string, frameId: string) => boolean,
+): Promise<void> {
   const names = new Map<string, string>();
-  browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => {
-    names.set(guid, basename(suggestedFilename));
+  browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename, url, frameId }) => {
+    if (mayDownload(url, frameId)) names.set(guid, basename(suggestedFilename));
+    else browser.tell("Browser.cancelDownload", { guid });
   });
   browser.on("Browser.downloadProgress", async ({ guid, state, filePath }) => {
     const name = names.get(guid);

@@ -2,8 +2,10 @@
 export interface LayerOperations {
   addFrame(id: string, frame: FrameMarkup): void;
   addTab(id: string): void;
-  /** Loads the frame, anew if it has an address already. */
-  load(id: string, url: string): void;
+  /** Loads the frame, anew if it has an address already. Settles when the document is there. */
+  load(id: string, url: string): Promise<void>;
+  /** Settles when the frame has its next document. */
+  loaded(id: string): Promise<void>;
   show(id: string): void;
   hide(id: string): void;
   remove(id: string): void;
@@ -21,6 +23,7 @@ export interface FrameMarkup {
 
 /** What the script reports, each with the view's id. */
 export type LayerReport = { id: string } & (
+  | { kind: "zoomKey"; key: string; code: string }
   | { kind: "size"; width: number; height: number; sharpness: number }
   | TabMouse
   | TabWheel

@@ -1,74 +1,178 @@
 import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
-import type { PreviewOptions, ViewResponse } from "./embedded-views";
-import type { FrameMarkup } from "./layer-operations";
+import type { EmbeddedView, PreviewOptions, ViewEvent } from "./embedded-views";
+import type { FrameReport } from "./frame-reports";
+import type { FrameMarkup, LayerOperations } from "./layer-operations";
+import type { PageFrame } from "./page-frames";
+import type { PageWorld } from "./page-world";
+import { createPdfViewer, type PdfViewer } from "./pdf-viewer";
+import { fromFrameAddress, previewIdIn, toFrameAddress, toFrameResponse } from "./preview-address";
 
-/** Each preview has a host of its own that exists nowhere, and so a process of its own. */
-const HOST = "vantor-preview.internal";
-export const PREVIEW_REQUESTS = `https://*.${HOST}/*`;
-
-const addressOf = (id: string) => `https://${id}.${HOST}/`;
-const schemeAddressOf = (id: string) => `vantor-preview://session/${id}/`;
-
-/** The id in an address of a preview's host. */
-export function previewIdIn(url: string): string | undefined {
-  const { protocol, hostname } = new URL(url);
-  if (protocol !== "https:" || !hostname.endsWith(`.${HOST}`)) return undefined;
-  return hostname.slice(0, -HOST.length - 1);
+export interface PreviewFrames {
+  create(options: PreviewOptions): Promise<EmbeddedView>;
+  /** True when the request was a preview's, and is being answered. */
+  answerRequest(request: Protocol.Fetch.RequestPausedEvent): boolean;
+  attached(frame: PageFrame): void;
+  detached(frame: PageFrame): void;
+  reported(frame: PageFrame, report: FrameReport): void;
+  refuseDownload(url: string, frameId: string): boolean;
+  zoomKey(report: { id: string; key: string; code: string }): void;
+  end(): void;
 }
 
-/** The browser knows no scheme of ours within a frame. */
-export function toFrameAddress(id: string, url: string): string {
-  const start = schemeAddressOf(id);
-  if (!url.startsWith(start)) throw new Error("The address is not of this preview");
-  return addressOf(id) + url.slice(start.length);
+interface Preview extends PreviewOptions {
+  /** Known from the first request on. */
+  frameId?: string;
+  /** Its own process and those of frames within it, the outer ones first. */
+  frames: PageFrame[];
+  pdf: PdfViewer | undefined;
+  emit(event: ViewEvent): void;
+  /** Nothing stands behind the address that is being loaded. */
+  refused?(): void;
 }
 
-export function frameMarkup(shows: PreviewOptions["shows"]): FrameMarkup {
+/** Documents as frames of the window's page. `page` is the session of that page. */
+export function createPreviewFrames(
+  page: BrowserSession,
+  { call, tell }: PageWorld<LayerOperations>,
+): PreviewFrames {
+  const previews = new Map<string, Preview>();
+
+  const previewWith = ({ outerId }: PageFrame) =>
+    [...previews.values()].find(({ frameId }) => frameId === outerId);
+
+  async function create(options: PreviewOptions): Promise<EmbeddedView> {
+    const { id, shows } = options;
+    const listeners = new Set<(event: ViewEvent) => void>();
+    const emit = (event: ViewEvent) => {
+      for (const listener of listeners) listener(event);
+    };
+    const pdf =
+      shows === "pdf" ? createPdfViewer((url) => emit({ kind: "blocked", url })) : undefined;
+    const preview: Preview = { ...options, frames: [], pdf, emit };
+    previews.set(id, preview);
+    await call("addFrame", id, markupOf(shows));
+
+    async function reload() {
+      const [frame] = preview.frames;
+      if (!frame) return;
+      const { result } = await frame.session.send("Runtime.evaluate", {
+        expression: "[scrollX, scrollY].join()",
+      });
+      const loaded = call("loaded", id);
+      frame.session.tell("Runtime.evaluate", { expression: "location.reload()" });
+      await loaded;
+      // The browser itself would begin at the top.
+      preview.frames[0]?.session.tell("Runtime.evaluate", {
+        expression: `scrollTo(${result.value})`,
+      });
+    }
+
+    return {
+      async load(url) {
+        const refused = new Promise<never>((_resolve, reject) => {
+          preview.refused = () => reject(new Error("The preview can't be loaded"));
+        });
+        await Promise.race([call("load", id, toFrameAddress(id, url)), refused]);
+      },
+      reload: () => void reload().catch(() => undefined),
+      // A preview shows one document; links lead to others of the project.
+      goBack: () => undefined,
+      goForward: () => undefined,
+      show: () => tell("show", id),
+      hide: () => tell("hide", id),
+      destroy() {
+        previews.delete(id);
+        tell("remove", id);
+      },
+      zoom(factor) {
+        if (pdf) pdf.zoom(factor);
+        else tell("zoom", id, factor);
+      },
+      openDevTools: () => undefined,
+      send(method, ...params) {
+        const [frame] = preview.frames;
+        if (!frame) return Promise.reject(new Error("The preview has not loaded"));
+        return frame.session.send(method, ...params);
+      },
+      frames: async () =>
+        preview.frames.map((frame) => ({ id: frame.id, send: frame.session.send })),
+      on(listener) {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    };
+  }
+
+  return {
+    create,
+    zoomKey: ({ id, key, code }) => previews.get(id)?.emit({ kind: "zoomKey", key, code }),
+    end: () => previews.clear(),
+    answerRequest(paused) {
+      const id = previewIdIn(paused.request.url);
+      if (id === undefined) return false;
+      const preview = previews.get(id);
+      // The frame's process attaches only when this is answered.
+      if (preview && paused.resourceType === "Document") preview.frameId = paused.frameId;
+      void answer(page, preview, paused);
+      return true;
+    },
+    refuseDownload(url, frameId) {
+      const preview = [...previews.values()].find(({ frames }) =>
+        frames.some(({ id }) => id === frameId),
+      );
+      preview?.emit({ kind: "download", url: fromFrameAddress(preview.id, url) });
+      return preview !== undefined;
+    },
+    attached(frame) {
+      const preview = previewWith(frame);
+      if (!preview) return;
+      preview.frames.push(frame);
+      preview.pdf?.attached(frame);
+      const { session } = frame;
+      session.on("Fetch.requestPaused", (paused) => void answer(session, preview, paused));
+      session.tell("Fetch.enable", { patterns: [{ urlPattern: "http*" }] });
+    },
+    detached(frame) {
+      const preview = previewWith(frame);
+      if (preview) preview.frames = preview.frames.filter((each) => each !== frame);
+    },
+    reported(frame, report) {
+      if (report.kind === "newWindow" || report.kind === "download" || report.kind === "blocked") {
+        const preview = previewWith(frame);
+        preview?.emit({ ...report, url: fromFrameAddress(preview.id, report.url) });
+      }
+    },
+  };
+}
+
+function markupOf(shows: PreviewOptions["shows"]): FrameMarkup {
+  // Within a sandbox the browser's viewer refuses to show anything.
   if (shows === "pdf") return { allow: "", background: "#fff" };
   if (shows === "html") return { sandbox: "", allow: "", background: "#fff" };
   // A page of ours that fits the picture, or says why a film doesn't play.
-  return { sandbox: "allow-scripts", allow: "autoplay", background: "transparent" };
+  return { sandbox: "allow-scripts", allow: "autoplay; fullscreen", background: "transparent" };
 }
 
-/** Answers one request of a preview's frame; another host's is refused. */
-export async function answerPreviewRequest(
+/** Whatever is not the preview's own leaves the frame as it was. */
+async function answer(
   session: BrowserSession,
-  preview: Pick<PreviewOptions, "id" | "serve"> | undefined,
-  { requestId, request }: Protocol.Fetch.RequestPausedEvent,
+  preview: Preview | undefined,
+  { requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent,
 ) {
-  const id = previewIdIn(request.url);
-  const answer =
-    preview && id === preview.id
-      ? await preview
-          .serve(
-            schemeAddressOf(id) + request.url.slice(addressOf(id).length),
-            request.headers.Range ?? request.headers.range,
-          )
-          .catch(() => undefined)
-      : undefined;
-  // Leaves the frame as it was.
-  if (!answer) return session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-  const { status, headers, body } = inFrame(preview?.id ?? "", answer);
-  session.tell("Fetch.fulfillRequest", {
-    requestId,
-    responseCode: status,
-    responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-    body: Buffer.from(body).toString("base64"),
+  const refuse = () => {
+    session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    if (resourceType === "Document") preview?.refused?.();
+  };
+  if (!preview || previewIdIn(request.url) !== preview.id) return refuse();
+  const url = fromFrameAddress(preview.id, request.url);
+  const range = request.headers.Range ?? request.headers.range;
+  const found = await preview.serve(url, range).catch((error) => {
+    console.error("A preview's file could not be read:", error);
+    return undefined;
   });
-}
-
-function inFrame(id: string, response: ViewResponse): ViewResponse {
-  const headers = Object.entries(response.headers).map(([name, value]) => [
-    name,
-    /^content-security-policy$/i.test(name) ? translate(id, value) : value,
-  ]);
-  return { ...response, headers: Object.fromEntries(headers) };
-}
-
-/** Full addresses first: in a policy the scheme stands alone. */
-function translate(id: string, text: string) {
-  return text
-    .replaceAll(schemeAddressOf(id), addressOf(id))
-    .replaceAll("vantor-preview:", addressOf(id));
+  if (!found) return refuse();
+  const { status, headers, body } = toFrameResponse(preview.id, new URL(url).pathname, found);
+  const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
+  session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
 }

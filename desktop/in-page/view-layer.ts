@@ -21,6 +21,8 @@ interface View {
 /** A place with a smaller side than this has no room for anything. */
 const LEAST_SIDE = 8;
 
+const ZOOM_KEY = /^[-+=_0]$|^(?:Digit0|Minus|Equal|Numpad(?:0|Add|Subtract))$/;
+
 const views = new Map<string, View>();
 const layer = document.createElement("div");
 // Above the editor, below menus and dialogs.
@@ -37,6 +39,22 @@ const places = new MutationObserver(() => {
   for (const view of views.values()) if (view.shown && !view.place?.isConnected) follow(view);
 });
 places.observe(document.body, { childList: true, subtree: true });
+
+/** A preview zooms wherever the keyboard is; the page itself never does. */
+addEventListener(
+  "keydown",
+  (event) => {
+    const { ctrlKey, metaKey, key, code } = event;
+    const preview = [...views.values()].find(
+      ({ frame, box }) => frame && box.style.visibility === "visible",
+    );
+    if (!preview || !(ctrlKey || metaKey) || !(ZOOM_KEY.test(key) || ZOOM_KEY.test(code))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    report({ id: preview.id, kind: "zoomKey", key, code });
+  },
+  true,
+);
 
 function followAll() {
   for (const view of views.values()) if (view.shown) follow(view);
@@ -77,6 +95,9 @@ function change(id: string, apply: (view: View) => void) {
   if (view) apply(view);
 }
 
+const nextDocument = (frame: HTMLIFrameElement) =>
+  new Promise((resolve) => frame.addEventListener("load", resolve, { once: true }));
+
 const operations: LayerOperations = {
   addFrame(id, { sandbox, allow, background }) {
     const frame = document.createElement("iframe");
@@ -89,13 +110,19 @@ const operations: LayerOperations = {
     const tab = createTabSurface((what) => report({ id, ...what }));
     add(id, { tab }, ...tab.elements);
   },
-  load: (id, url) =>
-    change(id, ({ box, frame }) => {
-      if (!frame) return;
-      frame.src = url;
-      // Only now: an empty frame would be one of the page's own, and could not leave.
-      if (!frame.isConnected) box.append(frame);
-    }),
+  async load(id, url) {
+    const { box, frame } = views.get(id) ?? {};
+    if (!box || !frame) return;
+    const loaded = nextDocument(frame);
+    frame.src = url;
+    // Only now: an empty frame would be one of the page's own, and could not leave.
+    if (!frame.isConnected) box.append(frame);
+    await loaded;
+  },
+  async loaded(id) {
+    const frame = views.get(id)?.frame;
+    if (frame) await nextDocument(frame);
+  },
   show: (id) =>
     change(id, (view) => {
       view.shown = true;
@@ -107,8 +134,10 @@ const operations: LayerOperations = {
       view.box.style.visibility = "hidden";
     }),
   remove: (id) =>
-    change(id, ({ box, place }) => {
+    change(id, ({ box, frame, place }) => {
       if (place) sizes.unobserve(place);
+      // Whoever waits for its document waits no longer.
+      frame?.dispatchEvent(new Event("load"));
       box.remove();
       views.delete(id);
     }),
