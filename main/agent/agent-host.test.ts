@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { attachmentPayload } from "../../common/user-display";
 import { openAgentHost } from "../../test/agent-host-stage";
 import { type AgentStep, agentScript } from "../../test/scripted-agent";
 import type { AccessQuestion, AgentHostInputs } from "./turns/agent-host-inputs";
@@ -303,6 +304,23 @@ test("a chat that takes over from another runs one turn, whoever finds it first"
   await expect(host.deleteChat({ conversationId })).rejects.toThrow("Stop this chat");
   pause.goOn();
   expect(await sent).toMatchObject({ conversationId, state: "running" });
+});
+
+test("memory is asked with the user's own words, without the attached files", async () => {
+  const memoryPreamble = vi.fn(async () => "");
+  const text = attachmentPayload("Continue", [
+    { id: "", path: "/a/b.md", label: "b", image: false },
+  ]);
+  const attachments = {
+    preview: async () => ({ text, error: null }),
+    commit() {},
+    move: async () => {},
+    readRoots: async () => [],
+  };
+  const { send, settled } = await openAgentHost({ inputs: { attachments, memoryPreamble } });
+  await send("ask");
+  await settled();
+  expect(memoryPreamble).toHaveBeenCalledWith(expect.objectContaining({ text: "Continue" }));
 });
 
 test("a chat that can't take over leaves nothing behind", async () => {

@@ -1,4 +1,3 @@
-import { isSignedIn } from "../../common/account";
 import type { ReadyServices, Services } from "../services";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
@@ -47,11 +46,9 @@ export function createMemoryDocumentServices(
     scan(await memoryRoots(options));
   const localMemory = () => later().localMemory();
 
-  /** Without an account nobody waits for how the hosted memory is. */
   async function hostedMemory() {
-    const account = later().requireAccount?.();
-    if (!account || !isSignedIn(await account.status())) return undefined;
-    return (await later().memorySurface.read()).remoteOnline ? account : undefined;
+    const { remoteOnline } = await later().memorySurface.read();
+    return remoteOnline ? later().requireAccount() : undefined;
   }
 
   return {

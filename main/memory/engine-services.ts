@@ -1,8 +1,6 @@
 import { join } from "node:path";
 import { makePrivateFolder } from "../../base/atomic-file";
-import { isSignedIn } from "../../common/account";
 import type { QuorleProbe } from "../../common/memory-engine";
-import type { MemorySurface } from "../../common/memory-surface";
 import { vantorRootFor } from "../agent/documents/vantor-folder";
 import { resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";
@@ -14,7 +12,7 @@ import { createLocalMemory, type LocalMemory } from "./local-memory";
 import { createMemoryArchive, type MemoryArchive } from "./memory-archive";
 import { createMemoryForPrompts } from "./memory-for-prompts";
 import { createMemoryIndex, type MemoryIndex } from "./memory-index";
-import { createMemorySurface } from "./memory-surface";
+import { createMemorySurface, type MemorySurfaces } from "./memory-surface";
 import { createMemoryTools } from "./memory-tools";
 import { memoryWorkspaces } from "./memory-workspaces";
 import { createSettle } from "./settle";
@@ -30,7 +28,7 @@ export interface MemoryEngineServices {
   memoryLooks: SharedLooks;
   memoryIndex: MemoryIndex;
   memoryArchive: MemoryArchive;
-  memorySurface: { read(): Promise<MemorySurface>; askAgain(): void };
+  memorySurface: MemorySurfaces;
   agentMemoryTool: ToolExecutors["memory"];
   /** Whether the engine's own page answers on this machine. */
   probeMemoryEngine(): Promise<QuorleProbe>;
@@ -39,10 +37,10 @@ export interface MemoryEngineServices {
 }
 
 export function createMemoryEngineServices(
-  { agentHostParts, settings, userDataRoot }: ReadyServices,
+  { agentHostParts, settings, statusStripSources, userDataRoot }: ReadyServices,
   later: () => Services,
 ): MemoryEngineServices {
-  const account = () => later().requireAccount?.();
+  const account = () => later().requireAccount();
   const memoryLooks = createSharedLooks();
   const workFolder = join(userDataRoot, "memory-engine");
 
@@ -78,9 +76,7 @@ export function createMemoryEngineServices(
   }
 
   async function isRemoteOn(): Promise<boolean> {
-    const status = await account()?.status();
-    const isOn = status !== undefined && isSignedIn(status);
-    return isOn && (await later().memoryFile.load()).enabled;
+    return (await memorySurface.isSignedIn()) && (await later().memoryFile.load()).enabled;
   }
 
   const memoryIndex = createMemoryIndex({
@@ -90,6 +86,15 @@ export function createMemoryEngineServices(
     looks: memoryLooks,
     isRemoteOn,
     hostedSync: () => later().hostedSync.run(),
+  });
+
+  const memorySurface = createMemorySurface({
+    focusedProject: () => later().activeProjectRoot(),
+    indexView: memoryIndex.view,
+    looks: memoryLooks,
+    countDocuments: async () => (await later().scanMemoryDocuments()).length,
+    account,
+    accountName: async () => (await statusStripSources.accountName?.()) ?? null,
   });
 
   const settle = createSettle({
@@ -112,13 +117,7 @@ export function createMemoryEngineServices(
     memoryLooks,
     memoryIndex,
     memoryArchive: createMemoryArchive({ localMemory, onChange: memoryLooks.forget }),
-    memorySurface: createMemorySurface({
-      focusedProject: () => later().activeProjectRoot(),
-      indexView: memoryIndex.view,
-      looks: memoryLooks,
-      countDocuments: async () => (await later().scanMemoryDocuments()).length,
-      account,
-    }),
+    memorySurface,
     agentMemoryTool: createMemoryTools({ engine, userDataRoot }),
     probeMemoryEngine: runProbe,
     stopMemoryEngine() {

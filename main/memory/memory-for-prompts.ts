@@ -10,7 +10,7 @@ interface PromptMemoryInput {
   isAllowed(): Promise<boolean>;
   /** The name under which the hosted memory knows a project. */
   projectKey(projectId: string): Promise<string | undefined>;
-  account(): Pick<Account, "status" | "searchProjectMemory"> | undefined;
+  account(): Pick<Account, "status" | "searchProjectMemory">;
 }
 
 const QUERY_LENGTH = 512;
@@ -24,7 +24,7 @@ export function createMemoryForPrompts(
     const project = await input.projectKey(projectId);
     if (!project) return notUsed();
     const account = input.account();
-    if (!account || !isSignedIn(await account.status())) {
+    if (!isSignedIn(await account.status())) {
       return unavailable("Sign in to Vantor to use hosted Memory for agents.");
     }
     // Also when the user sends it all the same: that was said of the agent alone.

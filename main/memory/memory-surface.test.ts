@@ -59,12 +59,14 @@ test("the hosted service is asked rarely, but at once when something has changed
       services: { memory: ready, access: ready },
     }),
   );
+  let name: string | null = null;
   const countDocuments = vi.fn(async () => 3);
   const surface = createMemorySurface({
     focusedProject: async () => ({}),
     indexView: async () => ({ hasLocalData: false }),
     countDocuments,
     looks: createSharedLooks(),
+    accountName: async () => name,
     account: () => ({ services, status: async () => ({ ...account, organizationName: null }) }),
   });
   for (let polls = 1; polls <= 5; polls += 1) {
@@ -73,7 +75,7 @@ test("the hosted service is asked rarely, but at once when something has changed
   expect([services.mock.calls.length, countDocuments.mock.calls.length]).toEqual([1, 1]);
   surface.askAgain();
   await surface.read();
-  account.state = "offline";
+  name = "Ada";
   await Promise.all([surface.read(), surface.read()]);
   expect(services).toHaveBeenCalledTimes(3);
 });

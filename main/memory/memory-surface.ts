@@ -10,15 +10,17 @@ import {
 import type { MemoryIndexView } from "../../common/memory-engine";
 import type { MemoryReason, MemorySurface } from "../../common/memory-surface";
 import type { Account } from "../account/account";
-import type { SharedLooks } from "./shared-looks";
+import { createLastKnown } from "./last-known";
+import { createSharedLooks, type SharedLooks } from "./shared-looks";
 
 interface MemorySurfaceInput {
   focusedProject(): Promise<unknown>;
   indexView(): Promise<Pick<MemoryIndexView, "hasLocalData">>;
   countDocuments(): Promise<number>;
   looks: SharedLooks;
-  /** Without one everybody counts as signed out. */
-  account(): Pick<Account, "status" | "services"> | undefined;
+  account(): Pick<Account, "status" | "services">;
+  /** As it is stored here: nobody is asked. A change means another session. */
+  accountName(): Promise<string | null>;
 }
 
 interface Hosted {
@@ -35,25 +37,28 @@ const HOSTED_MS = 30_000;
 /** Where there are documents, some will be left for a while. */
 const LOCAL_MS = { some: 30_000, none: 2000 };
 
+/** Until the first answer. Whoever can't be asked may well be signed in. */
+const UNKNOWN: Hosted = { accountState: "offline", memory: null };
+
+export type MemorySurfaces = ReturnType<typeof createMemorySurface>;
+
 /** Tells how things stand with the memory of the focused project. */
 export function createMemorySurface(input: MemorySurfaceInput) {
-  let lastAsked: { account: string; at: number; answer: Promise<Hosted> } | undefined;
+  const hostedLooks = createSharedLooks();
 
-  async function hostedMemory(): Promise<Hosted> {
+  async function askHosted(): Promise<Hosted> {
     const account = input.account();
-    if (!account) return { accountState: "signed-out", memory: null };
-    const status = await account.status();
-    const isRecent = lastAsked && Date.now() - lastAsked.at < HOSTED_MS;
-    const who = `${status.state} ${status.organizationName}`;
-    if (!lastAsked || !isRecent || lastAsked.account !== who) {
-      const answer = account.services().then(toHosted, () => ({
-        accountState: status.state,
-        memory: null,
-      }));
-      lastAsked = { account: who, at: Date.now(), answer };
+    try {
+      return toHosted(await account.services());
+    } catch {
+      return { accountState: (await account.status()).state, memory: null };
     }
-    return lastAsked.answer;
   }
+
+  const hosted = createLastKnown(async () => {
+    const name = await input.accountName();
+    return hostedLooks.share(`account of ${name}`, askHosted, () => HOSTED_MS);
+  }, UNKNOWN);
 
   async function localMemory(isActive: boolean): Promise<Local> {
     const { hasLocalData } = await input.indexView();
@@ -64,20 +69,16 @@ export function createMemorySurface(input: MemorySurfaceInput) {
   return {
     async read(): Promise<MemorySurface> {
       const isActive = (await input.focusedProject()) !== null;
-      const [hosted, local] = await Promise.all([
-        hostedMemory(),
-        input.looks.share(
-          `documents of ${isActive ? "all" : "no"} projects`,
-          () => localMemory(isActive),
-          ({ localDocumentCount }) => (localDocumentCount > 0 ? LOCAL_MS.some : LOCAL_MS.none),
-        ),
-      ]);
-      return memorySurface(isActive, hosted, local);
+      const local = input.looks.share(
+        `documents of ${isActive ? "all" : "no"} projects`,
+        () => localMemory(isActive),
+        ({ localDocumentCount }) => (localDocumentCount > 0 ? LOCAL_MS.some : LOCAL_MS.none),
+      );
+      return memorySurface(isActive, await hosted(), await local);
     },
-    /** The user wants to know how things stand with the hosted service now. */
-    askAgain() {
-      lastAsked = undefined;
-    },
+    isSignedIn: async (): Promise<boolean> => isSignedIn({ state: (await hosted()).accountState }),
+    /** The user wants to know now how things stand with the hosted service. */
+    askAgain: hostedLooks.forget,
   };
 }
 

@@ -34,7 +34,7 @@ description: Resume earlier work from the newest handoff and the active plan wit
 
 The app files root is the path that the prompt lists as "Vantor files". \`<project>\` is the project's name there.
 
-1. Read the newest file in \`handoff/<project>/\`. Its last \`## iN\` section is the latest state. When the folder is empty, the handoffs are archived: call \`memory_recent\` for this project, and \`memory_get\` with the path of the newest handoff in its list.
+1. Read the newest file in \`handoff/<project>/\`. Its last \`## iN\` section is the latest state. When the folder is empty, the handoffs are archived: call \`memory_recent\` for this project, with more \`hours\` if it lists none, and \`memory_get\` with the path of the newest handoff.
 2. Look for a plan of this project in \`plans/in_progress/\`, then in \`plans/in_queue/\`. A plan belongs to the project that its \`project:\` front-matter key names.
 3. Take over what the handoff and the plan have settled. Reopen a decision only when the code now contradicts it, and say so.
 4. If something is unclear, follow it with one \`memory_relationships\` or \`memory_search\` call instead of reading whole documents.
@@ -51,7 +51,7 @@ description: Finish a task by leaving a handoff that the next chat can start fro
 
 The app files root is the path that the prompt lists as "Vantor files". \`<project>\` is the project's name there.
 
-1. Write the handoff to \`handoff/<project>/<UTC>.md\`, with the current time in place of \`<UTC>\`. Within one chat keep to one file: append a section \`## i2\`, \`## i3\` and so on.
+1. Write the handoff to \`handoff/<project>/<UTC>.md\`, with the current time in place of \`<UTC>\`. Within one chat keep to one file: append a section \`## i2\`, \`## i3\` and so on. If that file is gone, Vantor has archived it: begin a new one.
 2. Keep each section short: what changed and where, decisions with their reasons, how it was verified, and the follow-up that is left.
 3. If you learned something durable about the project, correct \`blueprints/<project>.md\`. Keep its \`project:\` front-matter key, and don't edit between the \`vantor:map\` markers.
 4. Leave plan files where they are. Vantor moves them when the turn ends.
