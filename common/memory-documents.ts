@@ -54,6 +54,18 @@ export function comparablePath(path: string): string {
   return path.replaceAll("\\", "/").toLowerCase();
 }
 
+/** Whole names only: "ba.md" does not end with "a.md". */
+export function endsWithPath(path: string, ending: string): boolean {
+  const wanted = comparablePath(ending.trim()).replace(/^\//, "");
+  return wanted !== "" && `/${comparablePath(path)}`.endsWith(`/${wanted}`);
+}
+
+/** No name is the same as none. */
+export function isSameProject(one: string, other: string): boolean {
+  const name = one.trim().toLowerCase();
+  return name !== "" && name === other.trim().toLowerCase();
+}
+
 /** Two hashes and a length, so that no two documents of a workspace share an id. */
 export function memoryObjectId(path: string): string {
   const text = comparablePath(path);

@@ -1,12 +1,12 @@
 import {
-  comparablePath,
+  endsWithPath,
+  isSameProject,
   type MemoryOpenRequest,
   memoryObjectId,
 } from "../../common/memory-documents";
 import type { ScannedMemoryDocument } from "./document-scan";
 import { readDocumentStart } from "./document-start";
 import type { LocalMemory } from "./local-memory";
-import { isSameName } from "./memory-page";
 
 /** Larger documents are shown up to here. */
 export const BODY_CAP = 256 * 1024;
@@ -47,14 +47,8 @@ function findDocument(
   const hint = sourcePath || pathHint;
   return documents.find(
     ({ path, project: own }) =>
-      endsWithPath(path, hint) && (project === "" || isSameName(own, project)),
+      endsWithPath(path, hint) && (project === "" || isSameProject(own, project)),
   );
-}
-
-/** Whole names only: "ba.md" does not end with "a.md". */
-function endsWithPath(path: string, ending: string): boolean {
-  const wanted = comparablePath(ending.trim()).replace(/^\//, "");
-  return wanted !== "" && `/${comparablePath(path)}`.endsWith(`/${wanted}`);
 }
 
 /** Empty for a document that vanished, or that something else has taken the place of. */

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import {
   displayPath,
+  isSameProject,
   type MemoryBrowsePage,
   type MemoryObject,
   type MemoryProjectRow,
@@ -47,7 +48,7 @@ export function presentMemory(input: MemoryPageInput): MemoryBrowsePage {
   const documents = corpus.filter((_object, index) => {
     const { place, project } = sources[index] as MemorySource;
     // The shared folders hold the documents of all projects.
-    return isSameName(project, projectName) || isInside(projectRoot, place);
+    return isSameProject(project, projectName) || isInside(projectRoot, place);
   });
   const hosted = input.hosted.map(toObject);
 
@@ -136,9 +137,4 @@ function topRows(rows: readonly MemoryProjectRow[], by: "latest" | "count"): Mem
   return rows
     .toSorted((one, other) => other[by] - one[by] || compareNames(one.project, other.project))
     .slice(0, HOME_TAKE);
-}
-
-export function isSameName(one: string, other: string): boolean {
-  const name = one.trim().toLowerCase();
-  return name !== "" && name === other.trim().toLowerCase();
 }

@@ -1,11 +1,12 @@
+import { mountQuorle } from "../memory/engine-card";
 import { mountMemoryPage } from "../memory/memory-page";
-import { requireElement } from "../shell/page-regions";
+import { mountMemorySettings } from "../memory/settings-card";
 import type { Panels } from "./panels";
 
 export function wireMemory(panels: Panels): void {
-  const engineStatus = requireElement("#quorle-status");
+  let engineStatus = "";
   panels.memoryPage = mountMemoryPage({
-    engineStatus: () => engineStatus.textContent ?? "",
+    engineStatus: () => engineStatus,
     openMemorySettings: () => panels.shell?.openSettings("memory"),
     showEstate: () => panels.shell?.dispatchCorvendexCommand("estate"),
     async refreshMemoryLink() {
@@ -14,5 +15,10 @@ export function wireMemory(panels: Panels): void {
       await vantor.quorle.status().catch(() => undefined);
       await Promise.all([panels.memoryPage?.refresh(), panels.memoryChrome?.refresh()]);
     },
+  });
+  panels.memorySettings = mountMemorySettings();
+  mountQuorle((text) => {
+    engineStatus = text;
+    void panels.memoryPage?.refresh();
   });
 }

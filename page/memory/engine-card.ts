@@ -1,0 +1,54 @@
+import type { QuorleProbe } from "../../common/memory-engine";
+import { elements } from "../shell/elements";
+import { createOneAtATime } from "../shell/one-at-a-time";
+
+/** The memory engine's own web page, which some installations of it serve. */
+const QUORLE_PAGE = "http://127.0.0.1:8765/";
+
+const LABELS: Record<QuorleProbe["state"], string> = {
+  ready: "Local Memory is ready.",
+  unavailable: "Local Memory is unavailable. Vantor will not start it.",
+  error: "Local Memory could not be checked.",
+};
+
+/** Shows the engine's own page while it is there. `onStatus` is told what the user is told. */
+export function mountQuorle(onStatus: (text: string) => void) {
+  const { status, check, frame } = elements({
+    status: "#quorle-status",
+    check: "button#quorle-check",
+    frame: "iframe#quorle-frame",
+  });
+  const unlessBusy = createOneAtATime();
+
+  function say(text: string) {
+    status.textContent = text;
+    onStatus(text);
+  }
+
+  function show(state: QuorleProbe["state"]) {
+    say(LABELS[state]);
+    const isReady = state === "ready";
+    // Setting the address loads the page again.
+    if (!isReady) frame.removeAttribute("src");
+    else if (frame.src !== QUORLE_PAGE) frame.src = QUORLE_PAGE;
+    frame.hidden = !isReady;
+  }
+
+  const refresh = () =>
+    unlessBusy(async () => {
+      const hasKeyboard = document.activeElement === check;
+      check.disabled = true;
+      status.textContent = "Checking Local Memory…";
+      try {
+        show((await vantor.quorle.status()).state);
+      } catch {
+        say(LABELS.error);
+      }
+      check.disabled = false;
+      if (hasKeyboard && document.activeElement === document.body) check.focus();
+    });
+
+  check.addEventListener("click", refresh);
+  void refresh();
+  return { refresh };
+}

@@ -1,0 +1,123 @@
+import { isSignedIn } from "../../common/account";
+import type { MemorySettingsAnswer, MemorySettingsView } from "../../common/memory-settings";
+import { elements } from "../shell/elements";
+
+const SAVE_FAILED = "Could not save.";
+const SIGN_IN_FAILED =
+  "Vantor account authentication was not completed. Local Memory is still available.";
+
+/** The user's choices about memory. Each is saved at once, one at a time. */
+export function mountMemorySettings() {
+  const parts = elements({
+    enabled: "input#memory-enabled",
+    enabledState: "#memory-enabled-state",
+    agents: "input#memory-agent-context",
+    agentsState: "#memory-agent-state",
+    connection: "#memory-connection-status",
+    detail: "#memory-connection-detail",
+    reconnect: "button#memory-reconnect",
+    status: "#memory-card-status",
+    local: "input#memory-mode-local",
+    team: "input#memory-mode-team",
+    endpoint: "input#memory-api-preview",
+    item: "input#memory-item-preview",
+    save: "button#memory-save-binding",
+    test: "button#memory-test-connection",
+    bindingStatus: "#memory-binding-status",
+  });
+  const { enabled, agents, local, team, endpoint, item, status, bindingStatus } = parts;
+  const controls = [enabled, agents, parts.reconnect, local, team, endpoint, item];
+  let shown: MemorySettingsView | undefined;
+  let isBusy = false;
+
+  function paint(view: MemorySettingsView) {
+    shown = view;
+    for (const control of [...controls, parts.save, parts.test]) control.disabled = false;
+    enabled.checked = view.enabled;
+    parts.enabledState.textContent = view.enabled ? "On" : "Off";
+    agents.checked = view.memoryAgentContext;
+    parts.agentsState.textContent = view.memoryAgentContext ? "On" : "Off";
+    parts.connection.textContent = view.connectionStatus;
+    parts.detail.textContent = view.connectionDetail;
+    team.checked = view.mode === "team";
+    local.checked = !team.checked;
+    // What is being typed stays.
+    if (document.activeElement !== endpoint) endpoint.value = view.apiEndpoint;
+    if (document.activeElement !== item) item.value = view.memoryItem;
+  }
+
+  async function run(
+    operation: () => Promise<MemorySettingsAnswer>,
+    line = status,
+    fallback = SAVE_FAILED,
+  ) {
+    if (isBusy) {
+      // Nothing came of the click, so the switch goes back.
+      if (shown) paint(shown);
+      return;
+    }
+    isBusy = true;
+    try {
+      const { settings, message } = await operation();
+      paint(settings);
+      line.textContent = safeMessage(message, fallback);
+    } catch {
+      if (shown) paint(shown);
+      line.textContent = fallback;
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    try {
+      paint(await vantor.memory.get());
+    } catch {
+      status.textContent = SAVE_FAILED;
+    }
+  }
+
+  async function authenticate() {
+    status.textContent = "Waiting for a fresh browser sign-in…";
+    try {
+      const account = await vantor.account.reauthenticate();
+      status.textContent = isSignedIn(account)
+        ? "Vantor account authentication restored."
+        : SIGN_IN_FAILED;
+      await refresh();
+    } catch {
+      status.textContent = SIGN_IN_FAILED;
+    }
+  }
+
+  enabled.addEventListener("change", () =>
+    run(() => vantor.memory.setEnabled({ enabled: enabled.checked })),
+  );
+  agents.addEventListener("change", () =>
+    run(
+      () => vantor.memory.setAgentContext({ enabled: agents.checked }),
+      status,
+      "Could not save agent context preference.",
+    ),
+  );
+  local.addEventListener("change", () => run(() => vantor.memory.setMode({ mode: "local" })));
+  team.addEventListener("change", () => run(() => vantor.memory.setMode({ mode: "team" })));
+  parts.save.addEventListener("click", () =>
+    run(
+      () => vantor.memory.saveBinding({ apiEndpoint: endpoint.value, memoryItem: item.value }),
+      bindingStatus,
+    ),
+  );
+  parts.test.addEventListener("click", () => run(vantor.memory.testConnection, bindingStatus));
+  parts.reconnect.addEventListener("click", () => void authenticate());
+
+  void refresh();
+  return { refresh };
+}
+
+/** Paths and long or broken texts say nothing to the user. */
+export function safeMessage(message: string, fallback: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+  const isFit = message !== "" && message.length <= 160 && !/[/\\\0-\x1f]/.test(message);
+  return isFit ? message : fallback;
+}
