@@ -58,7 +58,7 @@ export function snapshotOf(
     return { listing, plugin, card: classify(host, plugin, offer, own) };
   }
 
-  /** An installed plug-in is shown in the words of the marketplace where that has it. */
+  // An installed plug-in is shown in the words of the marketplace where that has it.
   const candidates =
     tab === "browse"
       ? [...catalog.listings.values()]

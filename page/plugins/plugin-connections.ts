@@ -30,7 +30,7 @@ interface ConnectionNotes {
 const NO_NOTES: ConnectionNotes = { draft: {}, isSent: false, error: "" };
 
 /** The connections of the shown plug-in. No credential leaves this page, only references to some. */
-export function createPluginConnections({ requests, openForm }: ConnectionsHooks) {
+export function createConnectionsSection({ requests, openForm }: ConnectionsHooks) {
   /** By the connection's id. */
   const notes = new Map<string, ConnectionNotes>();
   const notesOf = (id: string) => notes.get(id) ?? NO_NOTES;

@@ -48,7 +48,6 @@ export function createPluginRequests({ query, paint, tell }: RequestHooks) {
   async function refresh(message = ""): Promise<void> {
     if (isBusy) return;
     isBusy = true;
-    tell(message);
     try {
       let asked: string;
       do {

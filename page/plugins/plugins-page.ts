@@ -1,22 +1,14 @@
-import {
-  PLUGIN_TABS,
-  type PluginCard,
-  type PluginDetail,
-  type PluginTab,
-  UNINSTALL_BODY,
-} from "../../common/plugins";
-import { askConfirm } from "../shell/dialogs";
+import { PLUGIN_TABS, type PluginDetail, type PluginTab } from "../../common/plugins";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { mountAddConnection } from "./add-connection";
 import { attentionCard, pluginCard } from "./plugin-cards";
-import { createPluginConnections } from "./plugin-connections";
+import { createConnectionsSection } from "./plugin-connections";
 import { pluginDetail } from "./plugin-detail";
 import { createPluginRequests, type PluginView } from "./plugin-requests";
 import { PLUGIN_FILTERS } from "./plugin-texts";
+import { createPrimaryActions } from "./primary-actions";
 import { redraw } from "./redraw";
-
-type PluginName = Pick<PluginCard, "id" | "name">;
 
 /** The settings page on which plug-ins are found, installed and governed. */
 export function mountPlugins() {
@@ -58,10 +50,16 @@ export function mountPlugins() {
     state.connectionId = connectionId;
   };
   const askForConnection = mountAddConnection(act, openForm);
-  const connections = createPluginConnections({ requests, openForm });
+  const connections = createConnectionsSection({ requests, openForm });
+  const runPrimary = createPrimaryActions({
+    requests,
+    openDetail: (pluginId) => show("installed", pluginId),
+    closeDetail: () => Object.assign(state, { detailId: "", connectionId: "" }),
+  });
 
   function tell(message: string) {
-    parts.notice.textContent = message;
+    // Set again, it would be read out again.
+    if (parts.notice.textContent !== message) parts.notice.textContent = message;
   }
 
   function show(tab: PluginTab, detailId = "") {
@@ -133,57 +131,6 @@ export function mountPlugins() {
     shownForm = connectionId;
   }
 
-  /** What the label of a button stands for. */
-  async function runPrimary(label: string, plugin: PluginName): Promise<void> {
-    const action = PRIMARY_ACTIONS[label];
-    if (action) await action(plugin);
-    else await show("installed", plugin.id);
-  }
-
-  const PRIMARY_ACTIONS: Partial<Record<string, (plugin: PluginName) => Promise<unknown>>> = {
-    Install: installPlugin,
-    Enable: enablePlugin,
-    Disable: disablePlugin,
-    Update: updatePlugin,
-    Rollback: ({ id }) => act("rollback", { id }),
-    Uninstall: uninstallPlugin,
-  };
-
-  async function installPlugin({ id }: PluginName) {
-    const result = await act("install", { id });
-    if (!result?.ok || !(await hasConnections(id))) return;
-    const question = "The plugin is installed. Setup can wait.";
-    if (await askConfirm(question, "Configure Now")) await show("installed", id);
-  }
-
-  async function enablePlugin({ id }: PluginName) {
-    const result = await act("enable", { id });
-    if (result?.code !== "security-review") return;
-    const isRead = await askConfirm(result.message, "Enable after review");
-    if (isRead) await act("enable", { id, acknowledge: true });
-    else await refresh("Kept disabled.");
-  }
-
-  async function disablePlugin({ id, name }: PluginName) {
-    const question = `Disable ${name}? All connections and capabilities will become unavailable. Existing configuration and credentials will be preserved.`;
-    if (await askConfirm(question, "Disable", "danger")) await act("disable", { id });
-  }
-
-  async function updatePlugin({ id }: PluginName) {
-    const result = await act("update", { id });
-    if (result?.code !== "permission-review") return;
-    const question = `Review Update\n\n${result.message}`;
-    if (await askConfirm(question, "Apply Update")) await act("update", { id, confirm: true });
-  }
-
-  async function uninstallPlugin({ id, name }: PluginName) {
-    const question = `Uninstall ${name}?\n\n${UNINSTALL_BODY}`;
-    if (!(await askConfirm(question, "Uninstall", "danger"))) return;
-    await act("uninstall", { id, confirm: true }, ({ ok }) => {
-      if (ok) Object.assign(state, { detailId: "", connectionId: "" });
-    });
-  }
-
   parts.filter.replaceChildren(
     ...PLUGIN_FILTERS.map(([label, value]) => el("option", { value }, label)),
   );
@@ -199,11 +146,4 @@ export function mountPlugins() {
   void refresh();
 
   return { refresh };
-}
-
-async function hasConnections(pluginId: string): Promise<boolean> {
-  const nothing = { search: "", filter: "", connection_id: "" };
-  const query = { ...nothing, tab: "installed", detail_id: pluginId };
-  const { detail } = await vantor.plugins.snapshot(query);
-  return (detail?.connection_types.length ?? 0) > 0;
 }
