@@ -1,5 +1,6 @@
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { closeSync, openSync, readFileSync, writeFileSync } from "node:fs";
 import { basename } from "node:path";
 
@@ -28,16 +29,16 @@ export APPIMAGE APPDIR
 exec "$APPDIR/node" --enable-source-maps "$APPDIR/out/main/main.mjs" "$@"
 `;
 
-export function makeAppImage(application, version, file) {
+export async function makeAppImage(application, version, file) {
   const build = `${version}-${randomBytes(4).toString("hex")}`;
   const lines = STARTER.split("\n").length;
   const script = STARTER.replaceAll("BUILD", build).replace("LINES", String(lines));
   writeFileSync(file, script, { mode: 0o755 });
   const end = openSync(file, "a");
   const packing = ["--create", "--gzip", "--owner=0", "--group=0", "--directory", application, "."];
-  const { status } = spawnSync("tar", packing, { stdio: ["ignore", end, 2] });
+  const [code] = await once(spawn("tar", packing, { stdio: ["ignore", end, 2] }), "close");
   closeSync(end);
-  if (status !== 0) throw new Error("The application could not be packed");
+  if (code !== 0) throw new Error("The application could not be packed");
 }
 
 /** As `release.json` names it. */

@@ -2,7 +2,8 @@
 //   vantor_VERSION_ARCHITECTURE.deb        for the system's package manager, below /usr/lib/vantor
 //   Vantor-VERSION-PROCESSOR.AppImage      one file that any user can start, and that updates itself
 //   release.json                           tells running Vantors of it, once both lie on the website
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   cpSync,
   existsSync,
@@ -85,9 +86,11 @@ Description: ${description}
 
 const debian = join(target, `vantor_${version}_${architecture}.deb`);
 const flags = ["--root-owner-group", "-Zzstd", "-z10", "--build"];
-const { status } = spawnSync("dpkg-deb", [...flags, tree, debian], { stdio: ["ignore", 2, 2] });
 const appImage = join(target, `Vantor-${version}-${process.arch}.AppImage`);
-makeAppImage(application, version, appImage);
+const [[code]] = await Promise.all([
+  once(spawn("dpkg-deb", [...flags, tree, debian], { stdio: ["ignore", 2, 2] }), "close"),
+  makeAppImage(application, version, appImage),
+]);
 rmSync(tree, { recursive: true, force: true });
 
 // One that was made on another machine may have been put there.
@@ -96,8 +99,8 @@ const files = readdirSync(target)
   .map((name) => describeFile(join(target, name)));
 const release = join(target, "release.json");
 writeFileSync(release, `${JSON.stringify({ version, files }, undefined, 2)}\n`);
-if (status === 0) console.log([debian, appImage, release].join("\n"));
-process.exitCode = status ?? 1;
+if (code === 0) console.log([debian, appImage, release].join("\n"));
+process.exitCode = code ?? 1;
 
 /** With all that it needs itself, each in the place where it is looked for. */
 function copyPackage(name, from) {

@@ -1,26 +1,30 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
-import { join, resolve } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { endProcessGroup, spawnInGroup } from "../base/process-group";
 import { temporaryFolder } from "./temporary-folder";
 
 const PATIENT = { timeout: 60_000 };
 
-test("the package starts where it is unpacked, without anything of this checkout", async () => {
-  const folder = temporaryFolder();
+let packages: string;
+beforeAll(() => {
+  packages = temporaryFolder(afterAll);
   const script = resolve(import.meta.dirname, "../scripts/package.mjs");
-  const made = execFileSync(process.execPath, [script, "--out", folder], { encoding: "utf8" });
-  const file = made.trim().split("\n").at(-1) ?? "";
-  execFileSync("dpkg-deb", ["--extract", file, join(folder, "root")]);
+  execFileSync(process.execPath, [script, "--out", packages], { stdio: ["ignore", "ignore", 2] });
+}, 600_000);
 
-  const installed = join(folder, "root/usr/lib/vantor");
-  const home = join(folder, "home");
+const packageOf = (ending: string) => {
+  const name = readdirSync(packages).find((each) => each.endsWith(ending));
+  if (!name) throw new Error(`No package ends with ${ending}`);
+  return join(packages, name);
+};
+
+/** Starts it for a user who has nothing yet, and ends it when its window was there. */
+async function startAndStop(program: string, args: string[], home: string) {
   const env = { PATH: "/usr/bin:/bin", HOME: home, XDG_CONFIG_HOME: home };
-  const vantor = spawnInGroup(join(installed, "node"), [join(installed, "out/main/main.mjs")], {
-    env,
-    stdio: ["ignore", "pipe", "pipe"],
-  });
+  const vantor = spawnInGroup(program, args, { env, stdio: ["ignore", "pipe", "pipe"] });
   onTestFinished(() => endProcessGroup(vantor));
   let output = "";
   for (const stream of [vantor.stdout, vantor.stderr]) {
@@ -38,6 +42,33 @@ test("the package starts where it is unpacked, without anything of this checkout
   const ended = new Promise((resolve) => vantor.on("exit", resolve));
   vantor.kill("SIGTERM");
   expect(await ended, output).toBe(0);
+}
+
+test("the package starts where it is unpacked, without anything of this checkout", async () => {
+  const folder = temporaryFolder();
+  execFileSync("dpkg-deb", ["--extract", packageOf(".deb"), join(folder, "root")]);
+  const installed = join(folder, "root/usr/lib/vantor");
+  const main = join(installed, "out/main/main.mjs");
+  await startAndStop(join(installed, "node"), [main], join(folder, "home"));
   const menu = readFileSync(join(folder, "root/usr/share/applications/vantor.desktop"), "utf8");
   expect(menu).toContain("Exec=vantor\n");
-}, 600_000);
+});
+
+test("the single file unpacks itself once, starts, and clears away what others have left", async () => {
+  const home = temporaryFolder();
+  const file = packageOf(".AppImage");
+  const [announced] = JSON.parse(readFileSync(packageOf("release.json"), "utf8")).files;
+  expect(announced).toEqual({
+    url: basename(file),
+    sha512: createHash("sha512").update(readFileSync(file)).digest("base64"),
+    size: statSync(file).size,
+  });
+
+  const unpacked = join(home, ".local/share/vantor");
+  mkdirSync(join(unpacked, "an older version"), { recursive: true });
+  execFileSync(file, ["--unpack"], { env: { PATH: "/usr/bin:/bin", HOME: home } });
+  expect(readdirSync(unpacked)).toHaveLength(2);
+  await startAndStop(file, [], home);
+  await expect.poll(() => readdirSync(unpacked)).toHaveLength(1);
+  expect(readdirSync(unpacked)).not.toContain("an older version");
+});
