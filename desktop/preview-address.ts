@@ -29,12 +29,14 @@ export function fromFrameAddress(id: string, url: string): string {
 }
 
 /** The user's own files stay as they are; policies and the pages around them name our scheme. */
-export function toFrameResponse(id: string, path: string, response: ViewResponse): ViewResponse {
+export function toFrameResponse(id: string, url: string, response: ViewResponse): ViewResponse {
   const headers = Object.entries(response.headers).map(([name, value]) => [
     name,
     /^content-security-policy$/i.test(name) ? translate(id, value) : value,
   ]);
-  const isOurs = path === "main" && /^text\/html/i.test(response.headers["Content-Type"] ?? "");
+  const isOurs =
+    url.startsWith(`${frameAddress(id)}main`) &&
+    /^text\/html/i.test(response.headers["Content-Type"] ?? "");
   const body = isOurs
     ? Buffer.from(translate(id, Buffer.from(response.body).toString()))
     : response.body;

@@ -1,12 +1,14 @@
 import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
-import type { EmbeddedView, PreviewOptions, ViewEvent } from "./embedded-views";
+import type { EmbeddedView, PreviewOptions, ViewEvent, ViewResponse } from "./embedded-views";
 import type { FrameReport } from "./frame-reports";
 import type { FrameMarkup, LayerOperations } from "./layer-operations";
 import type { PageFrame } from "./page-frames";
 import type { PageWorld } from "./page-world";
 import { createPdfViewer, type PdfViewer } from "./pdf-viewer";
 import { fromFrameAddress, previewIdIn, toFrameAddress, toFrameResponse } from "./preview-address";
+
+const PART_BYTES = 2 * 1024 * 1024;
 
 export interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
@@ -172,7 +174,25 @@ async function answer(
     return undefined;
   });
   if (!found) return refuse();
-  const { status, headers, body } = toFrameResponse(preview.id, new URL(url).pathname, found);
+  const { status, headers, body } = toFrameResponse(preview.id, request.url, firstPart(found));
   const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
   session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
+}
+
+/**
+ * A player that asks for all the rest takes it part by part as well. Whatever else Vantor tells the
+ * browser meanwhile waits for one part alone.
+ */
+function firstPart(response: ViewResponse): ViewResponse {
+  const [, start, total] =
+    /^bytes (\d+)-\d+\/(\d+)$/.exec(response.headers["Content-Range"] ?? "") ?? [];
+  if (response.status !== 206 || start === undefined || response.body.length <= PART_BYTES) {
+    return response;
+  }
+  const headers = {
+    ...response.headers,
+    "Content-Length": String(PART_BYTES),
+    "Content-Range": `bytes ${start}-${Number(start) + PART_BYTES - 1}/${total}`,
+  };
+  return { status: 206, headers, body: response.body.subarray(0, PART_BYTES) };
 }
