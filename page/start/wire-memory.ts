@@ -1,4 +1,7 @@
 import { mountQuorle } from "../memory/engine-card";
+import { graphMemoryObjectForNode } from "../memory/graph-model";
+import { mountGraphPanel } from "../memory/graph-panel";
+import { mountMemoryChrome } from "../memory/memory-chrome";
 import { mountMemoryPage } from "../memory/memory-page";
 import { mountMemorySettings } from "../memory/settings-card";
 import type { Panels } from "./panels";
@@ -16,6 +19,13 @@ export function wireMemory(panels: Panels): void {
       await Promise.all([panels.memoryPage?.refresh(), panels.memoryChrome?.refresh()]);
     },
   });
+  const graph = mountGraphPanel({
+    onOpen(node) {
+      const object = graphMemoryObjectForNode(panels.memoryPage?.documents() ?? [], node);
+      if (object) void panels.memoryPage?.openDocument(object);
+    },
+  });
+  panels.memoryChrome = mountMemoryChrome({ onGraph: graph.toggle, onRest: graph.close });
   panels.memorySettings = mountMemorySettings();
   mountQuorle((text) => {
     engineStatus = text;

@@ -1,0 +1,214 @@
+import type { MemoryObject } from "../../common/memory-documents";
+import {
+  emptyMemoryGraph,
+  emptyMemoryGraphSession,
+  MEMORY_GRAPH_HOURS,
+  type MemoryGraph,
+  type MemoryGraphNode,
+  type MemoryGraphSession,
+} from "../../common/memory-graph";
+import { el } from "../shell/element";
+import { elements } from "../shell/elements";
+import { createLatestRequest } from "../shell/latest-request";
+import { createGraphCanvas, type GraphView } from "./graph-canvas";
+import { graphNodePoints } from "./graph-layout";
+import {
+  filterMemoryGraphKinds,
+  isExpanded,
+  isProjectNode,
+  memoryGraphFromDocuments,
+  memoryGraphInspect,
+  memoryGraphStats,
+  projectMemoryGraph,
+  projectsToReveal,
+  toggleExpandedProject,
+} from "./graph-model";
+
+const SAVE_DELAY_MS = 150;
+const ZOOM_STEP = 1.15;
+const MIN_SCALE = 0.28;
+const MAX_SCALE = 2.6;
+
+interface GraphHooks {
+  /** A document was chosen. */
+  onOpen(node: MemoryGraphNode): void;
+}
+
+/** The knowledge graph, in the place of the memory page. How the user leaves it is kept. */
+export function mountGraphPanel({ onOpen }: GraphHooks) {
+  const parts = elements({
+    panel: "#memory-graph-panel",
+    page: ".memory-page",
+    button: "button#memory-graph",
+    back: "button#memory-graph-back",
+    time: "select#memory-graph-time",
+    highlight: "input#memory-graph-highlight",
+    zoomOut: "button#memory-graph-zoom-out",
+    zoomIn: "button#memory-graph-zoom-in",
+    reset: "button#memory-graph-zoom-reset",
+    kinds: "#memory-graph-kinds",
+    canvas: "#memory-graph-canvas",
+    stats: "#memory-graph-stats",
+    title: "#memory-graph-detail-title",
+    meta: "#memory-graph-detail-meta",
+    path: "#memory-graph-detail-path",
+    expand: "button#memory-graph-expand",
+  });
+  const { panel, highlight, stats } = parts;
+  const latest = createLatestRequest();
+  const canvas = createGraphCanvas(parts.canvas, {
+    onSelect: select,
+    onToggle: toggle,
+    onZoom: zoom,
+    onPan(x, y) {
+      place({ panX: session.panX + x, panY: session.panY + y });
+    },
+  });
+  let session = emptyMemoryGraphSession();
+  let full = emptyMemoryGraph();
+  let selected: MemoryGraphNode | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isOpen = () => !panel.hidden;
+
+  function keep(change: Partial<MemoryGraphSession>) {
+    session = { ...session, ...change };
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      vantor.memory.graphSessionSet(session).catch(() => undefined);
+    }, SAVE_DELAY_MS);
+  }
+
+  function place(change: Partial<GraphView>) {
+    keep(change);
+    canvas.place(session);
+  }
+
+  function zoom(factor: number) {
+    place({ scale: Math.min(MAX_SCALE, Math.max(MIN_SCALE, session.scale * factor)) });
+  }
+
+  function toggle(project: string) {
+    keep({ expanded: toggleExpandedProject(session.expanded, project) });
+    draw();
+  }
+
+  function select(node: MemoryGraphNode) {
+    selected = node;
+    if (isProjectNode(node)) return toggle(node.project);
+    draw();
+    onOpen(node);
+  }
+
+  function draw() {
+    const { nodes } = full;
+    if (nodes.length === 0) return;
+    const hidden = projectsToReveal(full, session.expanded, highlight.value);
+    if (hidden.length > 0) keep({ expanded: [...session.expanded, ...hidden] });
+    const { expanded, hiddenKinds } = session;
+    const graph = projectMemoryGraph(filterMemoryGraphKinds(full, hiddenKinds), expanded);
+    const points = graphNodePoints(graph.nodes, session.positions);
+    const places = Object.fromEntries(points.map(({ id, x, y }) => [id, { x, y }]));
+    keep({ positions: { ...session.positions, ...places } });
+    stats.textContent = memoryGraphStats(full, graph);
+    drawKinds();
+    drawDetail();
+    canvas.place(session);
+    const needle = highlight.value.trim().toLowerCase();
+    canvas.draw({ graph, points, expanded, selectedId: selected?.id, needle });
+  }
+
+  function drawKinds() {
+    const documents = full.nodes.filter((node) => !isProjectNode(node) && node.kind !== "");
+    const kinds = [...new Set(documents.map(({ kind }) => kind))];
+    const focused = document.activeElement?.textContent;
+    const hadKeyboard = parts.kinds.contains(document.activeElement);
+    const buttons = kinds.map((kind) => {
+      const isShown = !isExpanded(session.hiddenKinds, kind);
+      const onclick = () => {
+        keep({ hiddenKinds: toggleExpandedProject(session.hiddenKinds, kind) });
+        draw();
+      };
+      return el("button", { type: "button", ariaPressed: String(isShown), onclick }, kind);
+    });
+    parts.kinds.replaceChildren(...buttons);
+    if (hadKeyboard) buttons.find(({ textContent }) => textContent === focused)?.focus();
+  }
+
+  function drawDetail() {
+    const detail = selected && memoryGraphInspect(selected);
+    parts.title.textContent = detail?.title ?? "";
+    parts.meta.textContent = detail?.meta ?? "Select a node to inspect it.";
+    parts.path.textContent = detail?.path ?? "";
+    parts.expand.hidden = !selected || !isProjectNode(selected);
+    const isOpenProject = selected && isExpanded(session.expanded, selected.project);
+    parts.expand.textContent = isOpenProject ? "Collapse children" : "Expand children";
+  }
+
+  async function load() {
+    const hours = MEMORY_GRAPH_HOURS.find((each) => String(each) === parts.time.value) ?? null;
+    full = emptyMemoryGraph();
+    selected = undefined;
+    canvas.clear();
+    drawDetail();
+    stats.textContent = "Building graph…";
+    await latest(readGraph(hours), (graph) => {
+      if (!isOpen()) return;
+      full = graph;
+      const names = graph.nodes.map(({ project }) => project);
+      keep({ hours, expanded: session.expanded.filter((project) => isExpanded(names, project)) });
+      if (graph.nodes.length > 0) draw();
+      else stats.textContent = "No Memory documents are available for this timeframe.";
+    });
+  }
+
+  async function open() {
+    session = await vantor.memory.graphSessionGet().catch(() => session);
+    if (session.hours !== null) parts.time.value = String(session.hours);
+    show(true);
+    parts.back.focus();
+    if (full.nodes.length > 0) draw();
+    else await load();
+  }
+
+  function show(isShown: boolean) {
+    panel.hidden = !isShown;
+    parts.page.hidden = isShown;
+    parts.button.ariaPressed = String(isShown);
+  }
+
+  function close() {
+    if (!isOpen()) return;
+    const hadKeyboard = panel.contains(document.activeElement);
+    show(false);
+    if (hadKeyboard) parts.button.focus();
+  }
+
+  parts.back.addEventListener("click", close);
+  parts.time.addEventListener("change", () => void load());
+  highlight.addEventListener("input", draw);
+  parts.zoomIn.addEventListener("click", () => zoom(ZOOM_STEP));
+  parts.zoomOut.addEventListener("click", () => zoom(1 / ZOOM_STEP));
+  parts.reset.addEventListener("click", () => place({ scale: 1, panX: 0, panY: 0 }));
+  parts.expand.addEventListener("click", () => selected && toggle(selected.project));
+  panel.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    if (event.target === highlight) highlight.value = "";
+    else selected = undefined;
+    drawDetail();
+    draw();
+  });
+
+  return { close, toggle: () => (isOpen() ? close() : void open()) };
+}
+
+/** The engine's own, or else one of the documents that are listed. */
+async function readGraph(hours: (typeof MEMORY_GRAPH_HOURS)[number] | null): Promise<MemoryGraph> {
+  const graph = await vantor.quorle.graph({ hours }).catch(() => undefined);
+  if (graph?.available && graph.nodes.length > 0) return graph;
+  const objects = await vantor.memory.browse({ query: "" }).then(
+    ({ workspace }): MemoryObject[] => workspace,
+    () => [],
+  );
+  return memoryGraphFromDocuments(objects, hours);
+}
