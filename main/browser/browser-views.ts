@@ -8,6 +8,7 @@ import { createPlacedViews } from "./placed-views";
 /** A web page that the user has opened, as agents reach it too. */
 export interface BrowserTab {
   readonly id: string;
+  readonly window: DesktopWindow;
   readonly view: EmbeddedView;
   readonly dialogs: PageDialogs;
   page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
@@ -53,24 +54,34 @@ export function createBrowserHost(input: BrowserHostInput) {
     for (const tell of [...tab.onNarrowed]) tell();
   }
 
+  function tell(tab: BrowserTab, event: BrowserEvent) {
+    if (tabs.get(tab.id) === tab) emit(tab.window, event);
+  }
+
+  function tellState(tab: BrowserTab) {
+    tell(tab, { kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants });
+  }
+
   /** The tab of this id, made when there is none yet. Nothing when it is closed meanwhile. */
   async function open(sender: Sender, id: string): Promise<BrowserTab | undefined> {
     const view = await placed.open(sender, { kind: "tab", id });
     const known = tabs.get(id);
     if (known || !placed.has(sender, id) || !sender.window) return known;
-    const tab: BrowserTab = {
-      id,
-      view,
-      dialogs: createPageDialogs(view),
-      page: { url: "", title: "", canGoBack: false, canGoForward: false },
-      grants: { shared: false, control: false },
-      onNarrowed: new Set(),
-      generation: 0,
-      frameOrder: [],
-      loads: 0,
-    };
+    const tab = createTab(id, sender.window, view);
     tabs.set(id, tab);
-    follow(tab, sender.window);
+    view.on((event) => {
+      if (event.kind === "navigating") {
+        tab.generation += 1;
+        tab.frameOrder = [];
+      } else if (event.kind === "state") {
+        const { kind: _state, ...page } = event;
+        tab.page = page;
+        tellState(tab);
+      } else {
+        const refused = refusalOf(id, event);
+        if (refused) tell(tab, refused);
+      }
+    });
     return tab;
   }
 
@@ -80,48 +91,10 @@ export function createBrowserHost(input: BrowserHostInput) {
     if (tab) run(tab);
   }
 
-  const told = new WeakMap<BrowserTab, () => void>();
-
-  function follow(tab: BrowserTab, window: DesktopWindow) {
-    const tell = (event: BrowserEvent) => {
-      if (tabs.get(tab.id) === tab) emit(window, event);
-    };
-    told.set(tab, () => tell({ kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants }));
-    tab.view.on((event) => {
-      const news = react(tab, event);
-      if (news) tell(news);
-    });
-  }
-
-  function react(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined {
-    const sessionId = tab.id;
-    switch (event.kind) {
-      case "navigating":
-        tab.generation += 1;
-        tab.frameOrder = [];
-        return undefined;
-      case "state": {
-        const { kind, ...page } = event;
-        tab.page = page;
-        return { kind, sessionId, ...page, ...tab.grants };
-      }
-      case "newWindow": {
-        const url = normalizeBrowserUrl(event.url);
-        return url === undefined ? undefined : { kind: "openTab", sessionId, url };
-      }
-      case "download":
-        return { kind: "downloadBlocked", sessionId, message: DOWNLOAD_BLOCKED };
-      case "blocked":
-        return { kind: "blocked", sessionId, message: NAVIGATION_BLOCKED };
-      default:
-        return undefined;
-    }
-  }
-
   return {
     /** A second time it changes nothing, but tells the page how the tab stands. */
     async create(sender: Sender, id: string, url?: string): Promise<void> {
-      if (placed.has(sender, id)) return withTab(sender, id, (tab) => told.get(tab)?.());
+      if (placed.has(sender, id)) return withTab(sender, id, tellState);
       const tab = await open(sender, id);
       if (tab) load(tab, normalizeBrowserUrl(url ?? "") ?? BLANK_PAGE);
     },
@@ -144,7 +117,7 @@ export function createBrowserHost(input: BrowserHostInput) {
     setGrant: (sender: Sender, id: string, { shared, control }: BrowserGrants) =>
       withTab(sender, id, (tab) => {
         narrow(tab, { shared, control: shared && control });
-        told.get(tab)?.();
+        tellState(tab);
       }),
 
     /** For agents. */
@@ -152,6 +125,35 @@ export function createBrowserHost(input: BrowserHostInput) {
     activeTab: (): BrowserTab | undefined => tabs.get(activeId ?? ""),
     load,
   };
+}
+
+function createTab(id: string, window: DesktopWindow, view: EmbeddedView): BrowserTab {
+  return {
+    id,
+    window,
+    view,
+    dialogs: createPageDialogs(view),
+    page: { url: "", title: "", canGoBack: false, canGoForward: false },
+    grants: { shared: false, control: false },
+    onNarrowed: new Set(),
+    generation: 0,
+    frameOrder: [],
+    loads: 0,
+  };
+}
+
+/** What becomes of the things that a web page can't do in its tab. */
+function refusalOf(sessionId: string, event: ViewEvent): BrowserEvent | undefined {
+  if (event.kind === "newWindow") {
+    const url = normalizeBrowserUrl(event.url);
+    return url === undefined ? undefined : { kind: "openTab", sessionId, url };
+  }
+  if (event.kind === "download") {
+    return { kind: "downloadBlocked", sessionId, message: DOWNLOAD_BLOCKED };
+  }
+  return event.kind === "blocked"
+    ? { kind: "blocked", sessionId, message: NAVIGATION_BLOCKED }
+    : undefined;
 }
 
 /**
