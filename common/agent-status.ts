@@ -30,6 +30,8 @@ export interface AgentStatus {
   planCta: PlanCta | null;
   /** Only in the answer to a message that the safeguard holds back. */
   safeguard?: "blocked";
+  /** Only in the answer to a message that no agent got and that is kept nowhere. */
+  unsent?: true;
 }
 
 export interface AgentWorkspaceContext {

@@ -148,7 +148,7 @@ test("a message with a key is held, and goes out with its file when the user ins
 
 test("a turn whose project the user refuses ends before the agent has it", async () => {
   const { app } = await openChat({ answer: "deny" });
-  expect(await send(app, "execute", { say: "No" })).toMatchObject({ state: "idle" });
+  expect(await send(app, "execute", { say: "No" })).toMatchObject({ state: "idle", unsent: true });
   await hear(app, "Project access was denied.");
   await hear(app, "Failed");
 });

@@ -172,15 +172,19 @@ test.each<[string, string, object]>([
   },
 );
 
-test("the files of a message that no agent got wait for the next one", async () => {
+test("the words and files of a message that no agent got are back in the composer", async () => {
   const { main, page } = stage;
   main.attachments = [file];
   main.answers["vantor:composer:pick"] = () => [file];
   await page.click("#agent-attach");
   await expect.poll(() => stage.look()).toMatchObject({ tiles: ["notes.txt"] });
   const refused: Report[] = [...accepted, ["text", "Project access was denied."]];
-  await sendAndHear("Hi", [...refused, ["status", "Failed"], "answer"], status(id));
-  await expect.poll(() => stage.look()).toMatchObject({ draft: "", tiles: ["notes.txt"] });
+  await sendAndHear(
+    "Hi",
+    [...refused, ["status", "Failed"], "answer"],
+    status(id, { unsent: true }),
+  );
+  await expect.poll(() => stage.look()).toMatchObject({ draft: "Hi", tiles: ["notes.txt"] });
 });
 
 test("a file that was added to a held message goes out with it", async () => {
@@ -488,8 +492,10 @@ test("an answer that needs no user is sent also while the window is out of sight
   const question = { id: "q", prompt: "Sure?", choices: ["Yes"] };
   const block = `\`\`\`vantor-questions\n${JSON.stringify({ questions: [question] })}\n\`\`\``;
   await sendAndHear("Ask me", ["answer", ...accepted]);
-  const sends = () => sent.filter(({ channel }) => channel === "vantor:agent:send").length;
-  const before = sends();
+  const sends = () => sent.filter(({ channel }) => channel === "vantor:agent:send");
+  const before = sends().length;
+  // Execute has been chosen since then.
+  main.status = status(id, { mode: "ask" });
   main.answers["vantor:agent:send"] = () => new Promise(() => undefined);
   // There the browser asks for no frames.
   const show = await page.evaluateHandle(() => {
@@ -504,9 +510,10 @@ test("an answer that needs no user is sent also while the window is out of sight
   await stage.hear(id, "text", block);
   await stage.hear(id, "status", "Completed");
   await expect
-    .poll(sends)
+    .poll(() => sends().length)
     .toBe(before + 1)
     .finally(() => show.evaluate((run) => run()));
+  expect(sends().at(-1)).toMatchObject({ payload: { mode: "ask" } });
 });
 
 test("an answer that needs no user is left to the window that comes first", async () => {

@@ -84,9 +84,10 @@ export function createAgentHost(input: AgentHostInputs) {
     return chooseLaunch(undefined).kind === "missing" ? "unavailable" : "unwired";
   }
 
-  const sentStatus = ({ conversationId, held }: SendResult): AgentStatus => ({
+  const sentStatus = ({ conversationId, held, unsent }: SendResult): AgentStatus => ({
     ...statusOf(conversationId),
     ...(held && { safeguard: "blocked" }),
+    ...(unsent?.isWritten === false && { unsent: true }),
   });
 
   function requireKnownChat(conversationId: string) {

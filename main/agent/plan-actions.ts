@@ -81,8 +81,6 @@ export function createPlanActions(parts: PlanActionParts) {
 
   /** Whatever keeps the turn from starting, the plan goes back to the queue. */
   async function start(plan: PlanExecution, conversationId: string): Promise<string> {
-    const lane = lanes.ensure(conversationId);
-    lane.lastNotice = "";
     const text = buildApprovedPlanPrompt(appTree.planAbsolutePath(plan.path));
     let result: SendResult;
     try {
@@ -102,8 +100,8 @@ export function createPlanActions(parts: PlanActionParts) {
       if (result.conversationId !== conversationId) await ledger.dismissPlanCta(conversationId);
       return result.conversationId;
     }
-    const notice = lanes.ensure(result.conversationId).lastNotice;
-    const detail = result.held ? "Dozo Zodod blocked the plan prompt" : notice;
+    const { held, unsent } = result;
+    const detail = held ? "Dozo Zodod blocked the plan prompt" : (unsent?.reason ?? "");
     const problem = await park(plan, conversationId);
     throw new Error(`${startFailure(detail)} ${problem ?? "The plan was returned to Queue."}`);
   }

@@ -15,20 +15,28 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
 
   const hasStopped = ({ course }: ChatState) => !runs(course) && course.status !== "working";
 
-  /** Nothing is sent once another turn has begun: what was asked before it is no longer waited for. */
-  async function sendAnswer(
+  const sendAnswer = (payload: string) => send(payload, panel.current?.course.begun);
+
+  /**
+   * Nothing is sent once another turn has begun: what was asked before it is no longer waited for. An
+   * answer that nobody gave keeps the mode of the turn that asked: the present one was chosen for
+   * something else.
+   */
+  async function send(
     payload: string,
-    begun = panel.current?.course.begun,
+    begun: number | undefined,
+    isAutomatic = false,
   ): Promise<AnswerOutcome> {
-    const { current: chat, mode } = panel;
+    const { current: chat } = panel;
     if (!chat || inFlight.has(chat) || !canSend(panel, payload)) return "skipped";
     inFlight.add(chat);
     try {
       if (!hasStopped(chat)) await new Promise<void>((resume) => waiting.set(chat, resume));
       // Messages go to the chat that was opened last, which may be one in another window.
       const status = await vantor.agent.status().catch(() => undefined);
-      const isOpen = chat === panel.current && chat.id === status?.conversationId;
-      if (!isOpen || chat.course.begun !== begun || !canSend(panel, payload)) return "skipped";
+      if (chat !== panel.current || chat.id !== status?.conversationId) return "skipped";
+      if (chat.course.begun !== begun || !canSend(panel, payload)) return "skipped";
+      const mode = isAutomatic ? (status.mode ?? "ask") : panel.mode;
       return await submission.deliver(chat, { mode, text: payload }, () =>
         vantor.agent.send({ mode, text: payload }),
       );
@@ -51,7 +59,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     // Every window that shows the chat comes here at the same time, and one answer is enough.
     const { begun } = chat.course;
     const outcome = await navigator.locks.request(chat.id, { ifAvailable: true }, async (lock) =>
-      lock ? sendAnswer(payload, begun) : "skipped",
+      lock ? send(payload, begun, true) : "skipped",
     );
     if (outcome !== "skipped") return;
     // The user works in another window.

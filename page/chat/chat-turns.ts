@@ -4,10 +4,16 @@ import {
   visibleAssistantLines,
 } from "../../common/chat-title";
 import type { ConversationTurn } from "../../common/conversations";
+import { REDACTED } from "../../common/durable-text";
 import type { JobState } from "../../common/jobs";
 import { displayAttachments, visibleUserText } from "../../common/user-display";
 import type { ChatState, ChatTurn, ShownAttachment, SubagentLine, UserMessage } from "./chat-state";
-import { isAnswerPayload, parseAgentQuestions, type QuestionSet } from "./question-format";
+import {
+  answersSet,
+  isAnswerPayload,
+  parseAgentQuestions,
+  type QuestionSet,
+} from "./question-format";
 import { STATUS, type StatusKey, textNotice } from "./status-texts";
 
 export const UNTITLED = "New Chat";
@@ -157,21 +163,26 @@ export function questionsIn(chat: ChatState, turn: ChatTurn): QuestionSet | unde
   return wasAutomatic ? { ...set, questions: set.autoResolved, autoResolved: [] } : set;
 }
 
-/** The message that answers the questions of this turn. */
+/** The message that answers the questions of this turn, which the user may do after others. */
 export function followingAnswer(chat: ChatState, turn: ChatTurn): string | undefined {
-  const next = chat.turns[chat.turns.indexOf(turn) + 1];
-  const text = next?.message?.text ?? "";
-  return next?.isPending === false && isAnswerPayload(text) ? text : undefined;
+  const set = questionsOf(turn);
+  const [next, ...later] = chat.turns.slice(chat.turns.indexOf(turn) + 1);
+  if (!set || !next) return undefined;
+  if (isAnswer(next)) return next.isPending ? undefined : next.message?.text;
+  const answer = later.find(({ message }) => message && answersSet(message.text, set));
+  return answer?.isPending === false ? answer.message?.text : undefined;
 }
 
 /** An answer is shown with its questions, not as a message of its own. */
 export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
   const before = chat.turns[chat.turns.indexOf(turn) - 1];
-  return (
-    before !== undefined &&
-    questionsOf(before) !== undefined &&
-    isAnswerPayload(turn.message?.text ?? "")
-  );
+  return before !== undefined && questionsOf(before) !== undefined && isAnswer(turn);
+}
+
+/** Right behind questions: there a message that may not be kept was their answer. */
+function isAnswer({ message }: ChatTurn) {
+  const text = message?.text ?? "";
+  return text === REDACTED || isAnswerPayload(text);
 }
 
 /** The agent waits for the user. Only the newest turn can ask. */

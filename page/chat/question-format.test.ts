@@ -14,7 +14,7 @@ const ask = (...questions: unknown[]) => parseAgentQuestions(fence({ questions }
 const two = ["A", "B"];
 
 test("the first usable block asks, and what stands around it stays", () => {
-  const first = fence({ questions: [{ prompt: "Which?", choices: two }] }, "json");
+  const first = fence({ questions: [{ prompt: "Which?", choices: two }] });
   const text = `Before\n${fence("{not json}")}\n${first}\nAfter`;
   expect(parseAgentQuestions(text)).toMatchObject({
     introText: `Before\n${fence("{not json}")}\n\nAfter`,
@@ -24,6 +24,12 @@ test("the first usable block asks, and what stands around it stays", () => {
   expect(parseAgentQuestions('{"questions":[{"question":"Why?"}]}')?.questions[0]).toMatchObject({
     prompt: "Why?",
     type: "free_form",
+  });
+  const example = fence({ questions: [{ prompt: "Sure?", choices: ["Yes"] }] }, "json");
+  expect(parseAgentQuestions(`As in\n${example}`)).toMatchObject({
+    introText: `As in\n${example}`,
+    questions: [{ prompt: "Sure?" }],
+    autoResolved: [],
   });
   expect(parseAgentQuestions("Just text with {braces}")).toBeUndefined();
 });

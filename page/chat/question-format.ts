@@ -10,7 +10,8 @@ import { parsedObject } from "../../common/json";
  *     ```
  *
  * The answers go back as the text of the next message. Agents don't always keep to the form, so
- * reading is tolerant: another fence, other spellings, too long texts.
+ * reading is tolerant: another fence, other spellings, too long texts. But any other block may be an
+ * example or a file that the user has asked for: its code stays, and nothing in it answers itself.
  */
 const QUESTION_LIMIT = 20;
 const CHOICE_LIMIT = 20;
@@ -42,7 +43,7 @@ export interface AgentQuestion {
 }
 
 export interface QuestionSet {
-  /** What the agent wrote around the block. */
+  /** What the agent wrote around the block; with the block, when it may be more than a question. */
   introText: string;
   /** Those that need the user. */
   questions: AgentQuestion[];
@@ -58,9 +59,10 @@ export interface QuestionAnswer {
 
 /** The first block of a reply that asks something. */
 export function parseAgentQuestions(text: string): QuestionSet | undefined {
-  for (const { body, rest } of candidatePayloads(text)) {
+  for (const { body, rest, isOwn } of candidatePayloads(text)) {
     const questions = readQuestions(body);
     if (questions.length === 0) continue;
+    if (!isOwn) return { introText: rest.trim(), questions, autoResolved: [] };
     return {
       introText: rest.trim(),
       questions: questions.filter((question) => !isAutoResolved(question)),
@@ -77,21 +79,22 @@ function isAutoResolved({ type, choices }: AgentQuestion) {
 function candidatePayloads(text: string) {
   const blocks = fencedBlocks(text);
   const whole = text.trim();
-  if (whole.endsWith("}")) blocks.push({ body: whole, rest: "" });
+  if (whole.endsWith("}")) blocks.push({ body: whole, rest: "", isOwn: false });
   return blocks.filter(({ body }) => body.trimStart().startsWith("{"));
 }
 
 function fencedBlocks(text: string) {
-  const blocks: { body: string; rest: string }[] = [];
-  const opening = /^ {0,3}```.*\r?\n/gm;
+  const blocks: { body: string; rest: string; isOwn: boolean }[] = [];
+  const opening = /^ {0,3}```(.*)\r?\n/gm;
   for (let from = opening.exec(text); from; from = opening.exec(text)) {
     const start = opening.lastIndex;
     const end = text.indexOf("\n```", start);
     // Looking again for each opening behind this one could take seconds.
     if (end < 0) break;
     opening.lastIndex = end + "\n```".length;
-    const rest = text.slice(0, from.index) + text.slice(opening.lastIndex);
-    blocks.push({ body: text.slice(start, end), rest });
+    const isOwn = from[1]?.trim() === "vantor-questions";
+    const rest = isOwn ? text.slice(0, from.index) + text.slice(opening.lastIndex) : text;
+    blocks.push({ body: text.slice(start, end), rest, isOwn });
   }
   return blocks;
 }
@@ -217,11 +220,7 @@ const WRAPPED_PAYLOAD =
 
 /** Questions and answers of a message that answers a set; nothing for any other message. */
 export function formatAnswerTranscript(message: string): string | undefined {
-  const text = message.trim();
-  const bare = text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1);
-  const answers = parsedObject(WRAPPED_PAYLOAD.exec(text)?.[1] ?? bare)?.answers;
-  const items = Array.isArray(answers) ? answers.filter(isPlainObject) : [];
-  const transcript = items
+  const transcript = answerItems(message)
     .map((item) => [
       readText(item, "prompt") || readText(item, "question_id"),
       readText(item, "display") || olderAnswer(item),
@@ -241,6 +240,20 @@ function olderAnswer(item: Record<string, unknown>): string {
 
 export function isAnswerPayload(message: string): boolean {
   return formatAnswerTranscript(message) !== undefined;
+}
+
+/** Some answer of the message names a question of the set, and none names any other. */
+export function answersSet(message: string, { questions, autoResolved }: QuestionSet): boolean {
+  const known = new Set([...questions, ...autoResolved].map(({ id }) => id));
+  const ids = answerItems(message).map((item) => readText(item, "question_id"));
+  return ids.length > 0 && ids.every((id) => known.has(id));
+}
+
+function answerItems(message: string): Record<string, unknown>[] {
+  const text = message.trim();
+  const bare = text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1);
+  const answers = parsedObject(WRAPPED_PAYLOAD.exec(text)?.[1] ?? bare)?.answers;
+  return Array.isArray(answers) ? answers.filter(isPlainObject) : [];
 }
 
 export function answerCount(transcript: string): number {

@@ -1,3 +1,4 @@
+import { withoutPlanFacts } from "../markdown/front-matter";
 import { createGrowingMarkdown, type GrowingMarkdownHooks } from "../markdown/growing-markdown";
 import { el } from "../shell/element";
 import { setChildren } from "../shell/set-children";
@@ -41,7 +42,7 @@ export function createReplyViews(
       const view = mayAsk ? cards.view(output, turn.output, { set, isRunning, answer }) : undefined;
       if (view) setChildren(output, view.content);
       else {
-        growing.update(turn.output);
+        growing.update(withoutPlanFacts(turn.output));
         if (state !== drawn) output.replaceChildren(host);
       }
       drawn = state;

@@ -1,7 +1,13 @@
 import type { AgentStatus } from "../../common/agent-status";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
-import type { ChatState, ChatTurn, OutgoingMessage, PanelState } from "./chat-state";
+import {
+  type ChatState,
+  type ChatTurn,
+  chatFor,
+  type OutgoingMessage,
+  type PanelState,
+} from "./chat-state";
 import { beginTurn } from "./chat-turns";
 import { canSend, clearComposer, returnToComposer } from "./composer-draft";
 import type { ConversationHistorySync } from "./conversation-history";
@@ -66,6 +72,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
             takeBack({ withStatus: true, keepComposer: true });
             await moveTo(chat, status, message);
           } else accepted(turn, status);
+          if (returnUnsent(status, message)) outcome = "failed";
         }
         return status;
       },
@@ -81,6 +88,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     turn.isPending = false;
     // When no agent got the message, its files wait for the next one.
     void parts.refreshAttachments();
+  }
+
+  /** True when no agent got the words and nothing keeps them: the user has them back. */
+  function returnUnsent({ conversationId, unsent }: AgentStatus, { submitted }: OutgoingMessage) {
+    if (unsent && submitted) returnToComposer(panel, chatFor(panel, conversationId), submitted);
+    return unsent === true;
   }
 
   /** Answers how to make it undone. */
@@ -159,6 +172,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           takeBack(true);
           await moveTo(chat, status, message);
         }
+        returnUnsent(status, message);
       }
       turnLife.applyStatus(status);
     } catch (failure) {

@@ -7,6 +7,7 @@ import { answersQuestions } from "./chat-turns";
 import { agentDayLabel } from "./day-label";
 import type { FilePathActions } from "./file-path-actions";
 import { bindMessageMenu, copyText, messageActions } from "./message-actions";
+import { formatAnswerTranscript } from "./question-format";
 import type { ReplyView } from "./reply-view";
 import { runs } from "./turn-course";
 
@@ -69,7 +70,8 @@ function messageCard(
   { text, attachments }: UserMessage,
   filePaths?: FilePathActions,
 ) {
-  const words = el("p", { className: "agent-user" }, ...chatTextNodes(text));
+  const readable = formatAnswerTranscript(text) ?? text;
+  const words = el("p", { className: "agent-user" }, ...chatTextNodes(readable));
   const card = el(
     "div",
     { className: "agent-message" },
@@ -87,7 +89,9 @@ function messageCard(
       ),
     );
   }
-  card.append(createCornerCopyButton({ label: "Copy message", text: () => text, copy: copyText }));
-  bindMessageMenu(card, words, () => text, filePaths);
+  card.append(
+    createCornerCopyButton({ label: "Copy message", text: () => readable, copy: copyText }),
+  );
+  bindMessageMenu(card, words, () => readable, filePaths);
   return card;
 }

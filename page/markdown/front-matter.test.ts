@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withoutFrontMatter } from "./front-matter";
+import { withoutFrontMatter, withoutPlanFacts } from "./front-matter";
 
 test.each([
   ["a plan's facts", "---\nproject: tea\nname: ready sound\n---\n\n# Plan", "\n# Plan"],
@@ -8,4 +8,12 @@ test.each([
   ["facts further down", "Hello\n---\na: b\n---\n", "Hello\n---\na: b\n---\n"],
 ])("shows %s as a reader expects", (_case, markdown, expected) => {
   expect(withoutFrontMatter(markdown)).toBe(expected);
+});
+
+test.each([
+  ["a plan's facts", "---\nname: bell\n---\n# Plan", "# Plan"],
+  ["a file that was asked for", "---\nlayout: post\n---\nHello", "---\nlayout: post\n---\nHello"],
+  ["facts alone", "---\nname: bell\n---\n", "---\nname: bell\n---\n"],
+])("a reply shows %s as it is meant", (_case, reply, expected) => {
+  expect(withoutPlanFacts(reply)).toBe(expected);
 });

@@ -5,3 +5,10 @@ const FRONT_MATTER = /^\s*---\n(?:[\w-]+:.*\n)+---[ \t]*(?:\n|$)/;
 export function withoutFrontMatter(markdown: string): string {
   return markdown.replace(FRONT_MATTER, "");
 }
+
+/** A reply that is a plan begins with facts for its file. Such lines of any other are its own. */
+export function withoutPlanFacts(reply: string): string {
+  const body = withoutFrontMatter(reply);
+  const facts = reply.slice(0, reply.length - body.length);
+  return body.trim() !== "" && /^(?:name|project|status):/m.test(facts) ? body : reply;
+}

@@ -1,6 +1,5 @@
 import { type DiagramMarkdownHooks, segmentNode } from "./diagram-markdown";
 import { type DiagramSegment, splitBelowHeading } from "./diagram-source";
-import { withoutFrontMatter } from "./front-matter";
 import { createLongBlock, type LongBlock } from "./long-block";
 import { type MarkdownBlock, readBlocks } from "./markdown-blocks";
 import { PROSE_MARKDOWN_CLASS, renderProse } from "./prose";
@@ -31,8 +30,6 @@ const SPLITTABLE = [
  * again when it grows, and of that only what changed.
  */
 export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownHooks = {}) {
-  let given = "";
-  /** Without its front matter. */
   let text = "";
   /** All of the text is on show. */
   let isComplete = true;
@@ -182,11 +179,9 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
   }
 
   return {
-    update(markdown: string): void {
+    update(next: string): void {
       // Told at once for the same string, which a chat hands over for each reply of each frame.
-      if (markdown === given) return;
-      given = markdown;
-      const next = withoutFrontMatter(markdown);
+      if (next === text) return;
       // A line end more or less changes nothing.
       if (text.startsWith(next) && text.slice(next.length).trim() === "") return;
       const continues = next.startsWith(text);

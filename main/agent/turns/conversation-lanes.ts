@@ -59,8 +59,6 @@ interface ConversationLane {
   mode: AgentMode | null;
   /** Something has been said. */
   hasHistory: boolean;
-  /** The last that was said. */
-  lastNotice: string;
 }
 
 interface TurnStart {
@@ -87,7 +85,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
   function ensure(conversationId: string): ConversationLane {
     const known = lanes.get(conversationId);
     if (known) return known;
-    const lane = { conversationId, turn: undefined, mode: null, hasHistory: false, lastNotice: "" };
+    const lane = { conversationId, turn: undefined, mode: null, hasHistory: false };
     lanes.set(conversationId, lane);
     return lane;
   }

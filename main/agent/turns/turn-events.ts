@@ -30,7 +30,6 @@ export function createTurnEvents(
     const line = lane.turn?.mendText?.(text) ?? text;
     // A line may propose a title for the chat, which only the ledger reads.
     const shown = visibleAssistantLines(line);
-    if (shown !== "") lane.lastNotice = shown;
     if (keep) {
       if (lane.turn) noteReply(lane.turn, shown);
       ledger.noteAssistant(conversationId, line);

@@ -23,6 +23,14 @@ export interface AcceptedMessage {
   launch: LaunchChoice;
 }
 
+/** No agent got the message. */
+export interface Unsent {
+  /** Empty where the user knows it without a word. */
+  reason: string;
+  /** It stands in the chat all the same. */
+  isWritten: boolean;
+}
+
 export interface TurnRunParts {
   input: AgentHostInputs;
   lanes: ConversationLanes;
@@ -35,23 +43,29 @@ export interface TurnRunParts {
 
 /** Takes a turn from its acceptance to the provider, and waits for the provider's answer. */
 export function createTurnRun({ input, lanes, ledger, events, ends, active }: TurnRunParts) {
-  /** Settles when the provider has the turn, or when the turn is over before that. */
-  async function run({ turn, message, project, launch }: AcceptedMessage): Promise<void> {
+  /** Settles when the provider has the turn, or answers why the turn was over before that. */
+  async function run(accepted: AcceptedMessage): Promise<Unsent | undefined> {
+    const { turn, message, project, launch } = accepted;
     const { conversationId } = turn;
+    let isWritten = false;
     try {
       const prepared = await prepareTurn(input, events, turn, message, project);
       await record(turn, message, project);
+      isWritten = true;
+      turn.signal.throwIfAborted();
       const work = await handOver(turn, message, prepared, launch);
       turn.signal.throwIfAborted();
       input.attachments?.commit(message.text);
       events.tell(conversationId, "status", "Provider running");
       beginJob(turn, message, prepared);
       void quietly(() => follow(turn, work));
+      return undefined;
     } catch (failure) {
       // Whoever has ended the turn has told the user.
-      if (!lanes.isCurrent(turn)) return;
+      if (!lanes.isCurrent(turn)) return { reason: "", isWritten };
       ends.refuse(turn, failure instanceof TurnRefusal ? failure : new TurnRefusal("Failed"));
       if (!(failure instanceof TurnRefusal)) throw failure;
+      return { reason: failure.text ?? "", isWritten };
     }
   }
 
@@ -75,7 +89,6 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       console.warn("A message could not be written down", error);
       throw new TurnRefusal("Failed");
     }
-    turn.signal.throwIfAborted();
   }
 
   /** Everything is ready: the answer only has to be called. */

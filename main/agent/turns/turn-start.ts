@@ -8,7 +8,7 @@ import { type ExecutionProject, resolveExecution } from "./execution-project";
 import { chooseProvider, providerToMoveTo } from "./provider-choice";
 import type { createSafeguardHold } from "./safeguard-hold";
 import { TurnRefusal } from "./turn-end";
-import { type AcceptedMessage, createTurnRun, type TurnRunParts } from "./turn-run";
+import { type AcceptedMessage, createTurnRun, type TurnRunParts, type Unsent } from "./turn-run";
 
 export interface SendOptions {
   /** The active one when left out. */
@@ -22,6 +22,7 @@ export interface SendOptions {
 export interface SendResult {
   conversationId: string;
   held?: true;
+  unsent?: Unsent;
 }
 
 interface TurnStartParts extends TurnRunParts {
@@ -44,14 +45,17 @@ export function createTurnStart(parts: TurnStartParts) {
     } catch (failure) {
       if (!(failure instanceof TurnRefusal)) throw failure;
       ends.refuseMessage(place.conversationId, failure);
-      return place;
+      return { ...place, unsent: { reason: failure.text ?? "", isWritten: false } };
     } finally {
       isCalledOff = release();
     }
     if (!accepted) return { ...place, held: true };
-    if (isCalledOff) ends.cancel(accepted.turn);
-    else await runTurn(accepted);
-    return place;
+    if (isCalledOff) {
+      ends.cancel(accepted.turn);
+      return { ...place, unsent: { reason: "", isWritten: false } };
+    }
+    const unsent = await runTurn(accepted);
+    return unsent ? { ...place, unsent } : place;
   }
 
   /**

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { chatFor, emptyPanel } from "./chat-state";
+import { appendOutput, beginTurn, followingAnswer } from "./chat-turns";
+
+const form = (id: string) =>
+  `\`\`\`vantor-questions\n${JSON.stringify({ questions: [{ id, prompt: "Which?" }] })}\n\`\`\``;
+const answer = (id: string) =>
+  JSON.stringify({ answers: [{ question_id: id, prompt: "Which?", display: "Tea" }] });
+
+test.each<[string, [message: string, reply: string][], string | undefined]>([
+  ["right behind it", [[answer("older"), "Fine"]], answer("older")],
+  ["not kept, since it may hold a secret", [["[redacted]", "Fine"]], "[redacted]"],
+  [
+    "after another message",
+    [
+      ["Wait", "Yes?"],
+      [answer("db"), "Fine"],
+    ],
+    answer("db"),
+  ],
+  [
+    "to another form",
+    [
+      ["Wait", form("name")],
+      [answer("name"), "Fine"],
+    ],
+    undefined,
+  ],
+  [
+    "never",
+    [
+      ["Wait", "Yes?"],
+      ["[redacted]", "Fine"],
+    ],
+    undefined,
+  ],
+])("a form is answered by the message %s", (_case, later, expected) => {
+  const chat = chatFor(emptyPanel(), "a");
+  const asking = beginTurn(chat, "Hi");
+  appendOutput(chat, form("db"));
+  for (const [message, reply] of later) {
+    beginTurn(chat, message);
+    appendOutput(chat, reply);
+  }
+  expect(followingAnswer(chat, asking)).toBe(expected);
+});
