@@ -47,9 +47,12 @@ test.each([
   ["stash", "backlog"],
 ])("the user can %s it", async (action, status) => {
   const stage = await openWithPlan();
-  expect(await stage.host.planAction({ action })).toMatchObject({ planCta: null });
+  const { planCta } = await stage.host.planAction({ action });
   expect(planText(stage, status)).toContain(`status: ${status}`);
-  await expect(stage.host.buildPlan()).rejects.toThrow("No plan is ready to build.");
+  // What waits in the queue is carried out from here.
+  expect(planCta?.status).toBe(status === "in_queue" ? status : undefined);
+  if (planCta) expect(await stage.host.buildPlan()).toMatchObject({ state: "running" });
+  else await expect(stage.host.buildPlan()).rejects.toThrow("No plan is ready to build.");
 });
 
 test.each<[string, AgentStep[], string]>([
@@ -63,6 +66,7 @@ test.each<[string, AgentStep[], string]>([
   expect(planText(stage, "in_progress")).toContain("status: in_progress");
   await stage.settled();
   expect(planText(stage, status)).toContain(`status: ${status}`);
+  expect(stage.host.status().planCta?.status).toBe(status === "done" ? undefined : status);
   const { text } = stage.agent.turns.at(-1) ?? {};
   expect(text).toContain(`Implement the approved plan at @"${stage.userDataRoot}/.vantor/plans`);
 });
@@ -91,18 +95,24 @@ test("a cancelled plan waits in the queue again", async () => {
 
 test.each([
   ["", "openai-chatgpt"],
-  [", also in the chat that it comes from", "cursor"],
-] as const)("a plan that is cancelled while it starts is put away%s", async (_, provider) => {
-  const stage = await openWithPlan();
-  const { conversationId } = stage.host.status();
-  stage.agent.choose(provider);
-  const started = stage.host.buildPlan();
-  await stage.until(() => stage.told().at(-1) === "status: Turn accepted");
-  stage.host.cancel();
-  expect(await started).toMatchObject({ state: "idle", planCta: null });
-  expect(planText(stage, "in_queue")).toContain("status: in_queue");
-  expect(await stage.host.openChat({ conversationId })).toMatchObject({ planCta: null });
-});
+  [", and no longer in the chat that it comes from", "cursor"],
+] as const)(
+  "a plan that is cancelled while it starts is offered where it was started last%s",
+  async (_, provider) => {
+    const stage = await openWithPlan();
+    const { conversationId } = stage.host.status();
+    stage.agent.choose(provider);
+    const started = stage.host.buildPlan();
+    await stage.until(() => stage.told().at(-1) === "status: Turn accepted");
+    stage.host.cancel();
+    expect(await started).toMatchObject({ state: "idle", planCta: { status: "in_queue" } });
+    expect(planText(stage, "in_queue")).toContain("status: in_queue");
+    const isElsewhere = stage.host.status().conversationId !== conversationId;
+    expect(isElsewhere).toBe(provider === "cursor");
+    const { planCta } = await stage.host.openChat({ conversationId });
+    expect(planCta === null).toBe(isElsewhere);
+  },
+);
 
 test.each<[string, Partial<AgentHostInputs>, string]>([
   [

@@ -52,11 +52,12 @@ export function createPlanActions(parts: PlanActionParts) {
 
   async function putAway(action: "queue" | "stash", relativePath: string, conversationId: string) {
     const moved = await appTree.setPlanStatus(relativePath, planStatusForAction(action));
-    await ledger.putPlanAway(conversationId, moved);
-    const text =
-      action === "queue"
-        ? "Plan queued. It waits in plans/in_queue until you execute it."
-        : "Plan stashed in plans/backlog.";
+    const isQueued = action === "queue";
+    if (isQueued) await ledger.assignLastPlan(conversationId, moved);
+    else await ledger.putPlanAway(conversationId, moved);
+    const text = isQueued
+      ? "Plan queued. It waits in plans/in_queue until you execute it."
+      : "Plan stashed in plans/backlog.";
     events.say(conversationId, text, { keep: false });
   }
 
@@ -95,8 +96,9 @@ export function createPlanActions(parts: PlanActionParts) {
 
     // It may have run and be over already: then its end moves the plan on.
     if (lanes.isRunning(result.conversationId) || plan.movedOn) {
-      await plan.movedOn;
-      await ledger.dismissPlanCta(result.conversationId);
+      // One that did not finish is offered again.
+      if (plan.movedOn) await plan.movedOn;
+      else await ledger.dismissPlanCta(result.conversationId);
       if (result.conversationId !== conversationId) await ledger.dismissPlanCta(conversationId);
       return result.conversationId;
     }

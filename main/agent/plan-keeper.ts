@@ -84,7 +84,11 @@ export function createPlanKeeper(
           : `The plan did not finish (${outcome}), and Vantor could not return it to plans/in_queue.`,
       );
     }
-    await quietly(() => ledger.putPlanAway(conversationId, moved));
+    await quietly(() =>
+      completed
+        ? ledger.putPlanAway(conversationId, moved)
+        : ledger.assignLastPlan(conversationId, moved),
+    );
   }
 
   /** Plans that were being carried out when Vantor ended go back to the queue. Runs before any other. */
