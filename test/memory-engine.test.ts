@@ -14,7 +14,9 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   const bin = join(home, "bin");
   installEngine(bin);
   const handoff = ".vantor/handoff/app/monday.md";
-  writeOldDocuments(userData, { [handoff]: "# Monday\n\nThe login works.\n\nThe logout is left to do.\n" });
+  writeOldDocuments(userData, {
+    [handoff]: "# Monday\n\nThe login works.\n\nThe logout is left to do.\n",
+  });
   writeFileSync(join(userData, "quorle.json"), '{"enabled":true}');
   const options = { home, env: { PATH: `${bin}${delimiter}${process.env.PATH}` } };
   const enginePid = () => Number(readFileSync(join(bin, "pids"), "utf8").trim().split("\n").at(-1));
@@ -35,6 +37,18 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
 
   const { app: again } = await openChat(options);
   await expect.poll(() => counts(again)).toContain(indexed);
+  const find = () =>
+    again.page.evaluate(async () => {
+      const [result] = (await vantor.memory.browse({ query: "monday" })).results;
+      if (!result) return undefined;
+      const { id, displayPath: pathHint, sourcePath, origin, project } = result;
+      const { body } = await vantor.memory.open({ id, pathHint, sourcePath, origin, project });
+      return { origin, body };
+    });
+  await expect.poll(find).toEqual({
+    origin: "archived",
+    body: expect.stringContaining("The logout is left to do."),
+  });
   const restored = await again.page.evaluate(
     (path) => vantor.memory.restore({ project: "app", path }),
     handoff,
