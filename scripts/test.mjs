@@ -16,6 +16,8 @@ installTools({
   mariadb: "mariadb-client-core",
   "dbus-daemon": "dbus-daemon",
   "dbus-send": "dbus-bin",
+  // Holds the key of the account's tokens, as on a desktop.
+  "gnome-keyring-daemon": "gnome-keyring",
   // Runs the memory engine that the tests bring along.
   python3: "python3",
   // What people use in terminals.

@@ -15,6 +15,7 @@ import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
 import { createSubagentPolicy } from "./subagent-policy";
 import { wireAbout } from "./wire-about";
+import { wireAccount } from "./wire-account";
 import { wireChat } from "./wire-chat";
 import { installDialogs } from "./wire-dialogs";
 import { wireEditor } from "./wire-editor";
@@ -28,6 +29,7 @@ import {
 import { wireGit } from "./wire-git";
 import { wireLanguages } from "./wire-languages";
 import { wireMcp } from "./wire-mcp";
+import { wireMemory } from "./wire-memory";
 import { wireProviders } from "./wire-providers";
 import { wireSafeguard, wireSecurity, wireStatusStrip } from "./wire-security";
 import { wireShell } from "./wire-shell";
@@ -64,6 +66,7 @@ export async function startPage(): Promise<void> {
   wireSafeguard(panels);
   wireChat(panels, workspace);
   wireSecurity(panels);
+  wireAccount(panels);
   wireGit(panels, workspace);
   wireLanguages(panels, workspace);
   wireTasks(panels, workspace);
@@ -71,6 +74,7 @@ export async function startPage(): Promise<void> {
   wireMcp(panels, workspace);
   wireTerminal(panels, workspace);
   wireProviders(panels, workspace);
+  wireMemory(panels);
   panels.augmentations = mountAugmentations();
   mountPlugins();
   const settings = await vantor.settings.get();
@@ -89,4 +93,5 @@ export async function startPage(): Promise<void> {
   wireEstate(panels, workspace);
   followFilesystem(panels, workspace);
   await filesReady;
+  void panels.account?.refresh();
 }
