@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import type { MemoryIndexView } from "../common/memory-engine";
+import { emptyMemoryGraphSession, type MemoryGraphSession } from "../common/memory-graph";
+import { browsePage, LOCAL, memoryObject, openMemoryStage } from "./memory-stage";
+
+const INDEX: MemoryIndexView = {
+  reachable: true,
+  tone: "online",
+  lastSynced: "never",
+  localOnly: false,
+  hasLocalData: true,
+  counts: "blueprints: 0  ·  handoffs: 2  ·  plans: 0  ·  rules: 0",
+  blueprint: 0,
+  handoff: 2,
+  plan: 0,
+  rule: 0,
+  detail: "",
+  canSync: true,
+  remote: false,
+};
+const when = Date.now();
+const objects = [
+  memoryObject("One", { when }),
+  memoryObject("Two", { when, project: "shop", kind: "plan" }),
+];
+
+const answers = {
+  "vantor:memory:context": () => LOCAL,
+  "vantor:memory:browse": (request: unknown) =>
+    browsePage(objects, (request as { query: string }).query),
+  "vantor:memory:open": () => ({ body: "# The body" }),
+  "vantor:quorle:index": () => INDEX,
+  "vantor:memory:localIndexGet": () => ({ lastIndexedAt: null }),
+};
+
+test("indexes whenever the user asks, and says why nothing came of it", async () => {
+  const runs = [
+    { accepted: false, detail: "No engine was found" },
+    { accepted: true, detail: "", lastLocalIndexedAt: new Date(2025, 0, 5, 9, 7).toISOString() },
+  ];
+  const { page, close } = await openMemoryStage({
+    answers: { ...answers, "vantor:quorle:indexRun": () => runs.shift() },
+  });
+  const sync = page.getByRole("button", { name: "Index local Memory now" });
+  await page.getByText("Local index: never").waitFor();
+  await sync.click();
+  await page.getByText("No engine was found").waitFor();
+  await sync.click();
+  await page.getByText("Local index: 2025-01-05 09:07").waitFor();
+  await close();
+});
+
+test("has no graph and no counts without an engine", async () => {
+  const { page, close } = await openMemoryStage({
+    answers: { ...answers, "vantor:quorle:index": () => ({ ...INDEX, reachable: false }) },
+  });
+  await page.getByText("Local index: never").waitFor();
+  expect(await page.locator("#memory-graph").isDisabled()).toBe(true);
+  expect(await page.getByText("handoffs: 2").count()).toBe(0);
+  await close();
+});
+
+test("opens a document from the graph by keyboard, and keeps how the graph was left", async () => {
+  let session: MemoryGraphSession = { ...emptyMemoryGraphSession(), scale: 2 };
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:quorle:graph": () => ({ available: false }),
+      "vantor:memory:graphSessionGet": () => session,
+      "vantor:memory:graphSessionSet": (changed) => {
+        session = changed as MemoryGraphSession;
+      },
+    },
+  });
+  await page.getByRole("button", { name: "Graph" }).click();
+  const node = (name: string) => page.locator(`.graph-node[aria-label="${name}"]`);
+  await node("shop").focus();
+  await page.keyboard.press("Enter");
+  await node("Two").focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "The body" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await node("Two").evaluate((element) => element.matches(":focus"))).toBe(true);
+  await page.getByRole("button", { name: "plan" }).click();
+  expect(await node("Two").count()).toBe(0);
+  await page.getByRole("button", { name: "Zoom in" }).click();
+  await expect
+    .poll(() => session)
+    .toMatchObject({
+      expanded: ["shop"],
+      hiddenKinds: ["plan"],
+      hours: 720,
+      scale: 2.3,
+    });
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByText("LATEST PROJECTS").waitFor();
+  await close();
+});
+
+test("asks nothing while nobody sees it", async () => {
+  const { page, sent, close } = await openMemoryStage({ answers });
+  await page.getByText("Local index: never").waitFor();
+  await page.getByText("LATEST PROJECTS").waitFor();
+  await page.evaluate(`document.querySelector("#memory-region").hidden = true`);
+  sent.length = 0;
+  await page.evaluate("Promise.all([panels.memoryPage.refresh(), panels.memoryChrome.refresh()])");
+  // It would have looked again by then.
+  await page.waitForTimeout(2500);
+  expect(sent).toEqual([]);
+  await close();
+});
