@@ -1,6 +1,9 @@
-import { basename, isAbsolute } from "node:path";
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, isAbsolute, join } from "node:path";
 import { withoutRelativeFolders } from "../../base/executables";
-import { runCommand } from "../../base/run-command";
 
 const SHELL_LIMIT_MS = 3000;
 const KEPT_MS = 15_000;
@@ -8,7 +11,7 @@ const MAX_OUTPUT_BYTES = 1024 * 1024;
 
 /**
  * The search path that the user's shell sets up, which an application started from the desktop does
- * not get. Marks tell it apart from what start-up files print.
+ * not get. Marks tell it apart from what start-up files print. It takes as long as the shell does.
  */
 export async function readLoginShellPath(
   env: NodeJS.ProcessEnv = process.env,
@@ -18,24 +21,66 @@ export async function readLoginShellPath(
   const path = basename(shell) === "fish" ? "(string join : $PATH)" : '"$PATH"';
   const script = `printf "__VANTOR_PATH__%s__END__" ${path}`;
   try {
-    const { code, stdout } = await runCommand(shell, ["-ilc", script], {
-      env,
-      maxBytes: MAX_OUTPUT_BYTES,
-      timeoutMs: SHELL_LIMIT_MS,
-    });
-    if (code !== 0) return undefined;
-    const [, value] = /__VANTOR_PATH__(.*?)__END__/s.exec(stdout.toString("utf8")) ?? [];
+    const output = await outputOfShell(shell, ["-ilc", script], env);
+    const [, value] = /__VANTOR_PATH__(.*?)__END__/s.exec(output) ?? [];
     return withoutRelativeFolders(value ?? "") || undefined;
   } catch {
     return undefined;
   }
 }
 
-let known: { at: number; value: Promise<string | undefined> } | undefined;
+/**
+ * Nobody ends this shell, also not when Vantor quits: start-up files take locks, and one that is left
+ * behind holds up every shell that the user opens. It prints to a file, since a pipe that breaks would
+ * end it too. Empty when it fails.
+ */
+async function outputOfShell(file: string, args: string[], env: NodeJS.ProcessEnv) {
+  const path = join(tmpdir(), `vantor-path-${randomUUID()}`);
+  const output = await open(path, "wx+", 0o600);
+  try {
+    const child = spawn(file, args, {
+      env,
+      detached: true,
+      stdio: ["ignore", output.fd, "ignore"],
+    });
+    child.unref();
+    const ended = new Promise<number | null>((resolve, reject) => {
+      child.on("exit", resolve);
+      child.on("error", reject);
+    });
+    // Both ends are open: it goes when the last of them closes.
+    await Promise.all([rm(path, { force: true }), ended]);
+    if ((await ended) !== 0) return "";
+    const { buffer, bytesRead } = await output.read(Buffer.alloc(MAX_OUTPUT_BYTES), {
+      position: 0,
+    });
+    return buffer.toString("utf8", 0, bytesRead);
+  } finally {
+    await output.close();
+  }
+}
 
-/** The same for whoever asks again within some seconds: shells can be slow to start. */
-export function cachedLoginShellPath(): Promise<string | undefined> {
-  const now = Date.now();
-  if (!known || now - known.at > KEPT_MS) known = { at: now, value: readLoginShellPath() };
+let known: { endedAt?: number; value: Promise<string | undefined> } | undefined;
+
+/** One shell for all who ask at the same time or shortly after: it can be slow to start. */
+export function loginShellPath(): Promise<string | undefined> {
+  if (!known || Date.now() - (known.endedAt ?? Date.now()) > KEPT_MS) {
+    const reading: NonNullable<typeof known> = { value: readLoginShellPath() };
+    void reading.value.then(() => {
+      reading.endedAt = Date.now();
+    });
+    known = reading;
+  }
   return known.value;
+}
+
+/** The same for whoever can do without: nothing when the shell is not ready by then. */
+export function cachedLoginShellPath(): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const limit = setTimeout(resolve, SHELL_LIMIT_MS, undefined);
+    void loginShellPath().then((path) => {
+      clearTimeout(limit);
+      resolve(path);
+    });
+  });
 }
