@@ -60,6 +60,19 @@ test("quits also while a disk does not answer", async () => {
   await expect.poll(() => processesOf(home)).toEqual([]);
 });
 
+test("quits also when nobody reads its log any more", async () => {
+  const script = 'setInterval(() => console.warn("Something to tell"), 100)';
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(script)}`;
+  const app = await startApp({ env: { NODE_OPTIONS } });
+  app.process.stdout?.destroy();
+  app.process.stderr?.destroy();
+  // The same process answers the window, also when some lines of the log are lost.
+  await app.page.waitForTimeout(500);
+  await app.page.evaluate("vantor.settings.get()");
+  await app.stop();
+  await expect.poll(() => processesOf(app.home)).toEqual([]);
+});
+
 test("a quit while the window is still opening is no failure", async () => {
   const home = mkdtempSync(join(tmpdir(), "v-"));
   const env = { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "", XDG_CONFIG_HOME: home };
