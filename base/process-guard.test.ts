@@ -13,7 +13,7 @@ async function startProgram(contents: string) {
   await build({
     stdin: {
       contents: `
-        import { startProcessGuard } from "./process-guard";
+        import { endThisProcessAfter, startProcessGuard } from "./process-guard";
         import { spawnInGroup } from "./process-group";
         startProcessGuard();
         ${contents}`,
@@ -52,5 +52,19 @@ test("a program ends also when the kill comes while it starts", async () => {
   const { started } = await startProgram(`
     const kill = "kill -KILL $PPID; echo $$; sleep 100";
     spawnInGroup("sh", ["-c", kill], { stdio: ["ignore", "inherit", "ignore"] });`);
+  await expect.poll(() => started.map(isRunning)).toEqual([false]);
+});
+
+test("a program that hangs while it quits is ended", async () => {
+  const { program, started } = await startProgram(`
+    const child = spawnInGroup("sleep", ["100"], { stdio: "ignore" });
+    endThisProcessAfter(500);
+    // What it has told the guard is on its way.
+    setTimeout(() => {
+      console.log(child.pid);
+      while (true);
+    }, 100);`);
+  await once(program, "exit");
+  expect(program.signalCode).toBe("SIGKILL");
   await expect.poll(() => started.map(isRunning)).toEqual([false]);
 });

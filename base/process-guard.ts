@@ -8,6 +8,15 @@ import type { Writable } from "node:stream";
  */
 const GUARD = `
 groups=" "
+end_late() {
+  left=$2
+  while [ "$left" -gt 0 ]; do
+    kill -0 "$1" || exit
+    sleep 0.1
+    left=$((left - 1))
+  done
+  kill -KILL "$1"
+}
 while read -r change group; do
   case $change in
     +) groups="$groups$group " ;;
@@ -16,6 +25,7 @@ while read -r change group; do
       for each in $groups; do [ "$each" = "$group" ] || kept="$kept$each "; done
       groups=$kept
       ;;
+    end*) end_late "\${change#end}" "$group" & ;;
   esac
 done
 for each in $groups; do kill -TERM "-$each"; done
@@ -53,6 +63,14 @@ export function startProcessGuard(): void {
 
 /** For a program that registers itself; missing where no guard runs. */
 export const guardPipe = () => pipe;
+
+/**
+ * Ends this process by force when it still runs by then. Its own timers would not: a disk that no
+ * longer answers can hold up the whole thread.
+ */
+export function endThisProcessAfter(limitMs: number): void {
+  tell?.(`end${process.pid} ${Math.ceil(limitMs / 100)}`);
+}
 
 export function guardProcessGroup(leader: number): void {
   tell?.(`+ ${leader}`);

@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
+import { endThisProcessAfter } from "../base/process-guard";
 import { queueRanDry } from "./core/global-queue";
 import type { Services } from "./services";
 
 /** Saves may be under way; a folder picker that holds the queue is cancelled first. */
 const STEP_LIMIT_MS = 5000;
 const LAST_READ_MS = 300;
+/** More than all steps together may take. */
+const QUIT_LIMIT_MS = 20_000;
 
 export interface Quit {
   /**
@@ -24,6 +27,7 @@ export function createQuit(later: () => Services): Quit {
   async function now(reason: string) {
     if (quitting) return;
     quitting = true;
+    endThisProcessAfter(QUIT_LIMIT_MS);
     console.log(`Vantor ends: ${reason}.`);
     const services = later();
     const { desktop } = services;
