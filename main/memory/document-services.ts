@@ -1,3 +1,6 @@
+import { join } from "node:path";
+import { isSignedIn } from "../../common/account";
+import { vantorRootFor } from "../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../services";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
@@ -46,9 +49,22 @@ export function createMemoryDocumentServices(
     scan(await memoryRoots(options));
   const localMemory = () => later().localMemory();
 
+  /**
+   * The engine names the shared documents by where Vantor expects them. The user may keep them
+   * elsewhere.
+   */
+  function realPath(path: string) {
+    const expected = join(userDataRoot, ".vantor", "/");
+    return path.startsWith(expected)
+      ? join(vantorRootFor(userDataRoot), path.slice(expected.length))
+      : path;
+  }
+
+  /** Who is not signed in doesn't wait for how it stands. */
   async function hostedMemory() {
-    const { remoteOnline } = await later().memorySurface.read();
-    return remoteOnline ? later().requireAccount() : undefined;
+    const account = later().requireAccount();
+    if (!isSignedIn(await account.status())) return undefined;
+    return (await later().memorySurface.read()).remoteOnline ? account : undefined;
   }
 
   return {
@@ -59,7 +75,7 @@ export function createMemoryDocumentServices(
       scanMemoryDocuments,
       indexedSources: () =>
         later().memoryLooks.share("documents", async () =>
-          loadIndexedMemorySources(await localMemory()),
+          loadIndexedMemorySources(await localMemory(), realPath),
         ),
       hostedMemory,
       logicalProjectId: (rootId) => later().projectRoots.logicalProjectIdForGrant(rootId),

@@ -30,9 +30,10 @@ export function sourceDocument(document: ScannedMemoryDocument): MemorySource {
   return { ...document, place: document.path, onDisk: true, ...NOT_HOSTED };
 }
 
-/** Everything that the engine's index holds, of all projects. */
+/** Everything that the engine's index holds, of all projects. `realPath` follows the one known link. */
 export async function loadIndexedMemorySources(
   memory: Pick<LocalMemory, "projects" | "documents">,
+  realPath = (path: string) => path,
 ): Promise<MemorySource[]> {
   const { ok, workspaces } = await memory.projects();
   if (!ok) return [];
@@ -42,7 +43,9 @@ export async function loadIndexedMemorySources(
   for (const name of new Set(names as string[])) {
     for (const { workspace_root, ok, result } of (await memory.documents(name)).workspaces) {
       if (!ok) continue;
-      const hits = recordsIn(result?.hits).map((row) => indexedMemorySource(row, workspace_root));
+      const placeOf = (path: string) =>
+        realPath(isAbsolute(path) ? path : `${workspace_root}/${path}`);
+      const hits = recordsIn(result?.hits).map((row) => indexedMemorySource(row, placeOf));
       sources.push(...hits.filter((source) => source !== undefined));
     }
   }
@@ -51,14 +54,14 @@ export async function loadIndexedMemorySources(
 
 function indexedMemorySource(
   row: Record<string, unknown>,
-  workspaceRoot: string,
+  placeOf: (path: string) => string,
 ): MemorySource | undefined {
   const path = textOf(row.path).replaceAll("\\", "/");
   const project = textOf(row.project);
   if (path === "" || project === "") return undefined;
   return {
     path,
-    place: isAbsolute(path) ? path : `${workspaceRoot}/${path}`,
+    place: placeOf(path),
     project,
     kind: textOf(row.kind) || textOf(row.type) || "memory",
     title: textOf(row.title) || path.split("/").at(-1) || path,
