@@ -16,6 +16,10 @@ const TEXTS = {
   failed: "Claude chat request failed.",
 };
 const INVALID = "Claude chat returned invalid JSON.";
+const GO_ON = "Send another message to let it go on.";
+const TOO_MANY_ROUNDS = `The limit of tool rounds in one turn was reached. ${GO_ON}`;
+const TOO_MANY_CALLS = `The limit of tool calls at once was reached. ${GO_ON}`;
+const MAX_NOTED_INPUT = 300;
 
 interface ClaudeApiTurn {
   key: string;
@@ -24,6 +28,8 @@ interface ClaudeApiTurn {
   earlier: readonly SeedTurn[];
   turn: ProviderTurn;
   signal: AbortSignal;
+  /** Gets what has been said and done so far, for a turn that does not come to its end. */
+  note(line: string): void;
 }
 
 /** Asks the model, runs the tools that it wants, and asks again until it has answered. */
@@ -48,10 +54,11 @@ export async function runClaudeApiTurn(
     // No tool of an unfinished reply runs: half of its input may be missing.
     if (reply.toolUses.length === 0 || reply.isCutOff) return { reply, usage };
 
+    if (reply.text !== "") input.note(reply.text);
+    if (round === CLAUDE_API_TOOL_ROUND_LIMIT) throw new ClaudeApiFailure(TOO_MANY_ROUNDS);
     const calls = reply.toolUses.map((use) => ({ use, tool: toolOf(use, tools) }));
-    if (calls.length > CLAUDE_API_TOOL_CALL_LIMIT || round === CLAUDE_API_TOOL_ROUND_LIMIT)
-      throw new ClaudeApiFailure(INVALID);
-    const isChange = calls.some(({ tool }) => tool.changesFiles);
+    if (calls.length > CLAUDE_API_TOOL_CALL_LIMIT) throw new ClaudeApiFailure(TOO_MANY_CALLS);
+    const isChange = calls.some(({ tool }) => tool?.changesFiles);
     turn.onActivity({ op: "phase", phase: isChange ? "Editing files" : "Using tools" });
     const results: object[] = [];
     for (const { use, tool } of calls) results.push(await runTool(use, tool));
@@ -85,17 +92,17 @@ async function askModel(
   return reply;
 }
 
-function toolOf({ name }: ToolUse, tools: readonly ClaudeApiTool[]): ClaudeApiTool {
-  const tool = tools.find((each) => each.name === name);
-  if (!tool) throw new ClaudeApiFailure(INVALID);
-  return tool;
-}
+const toolOf = ({ name }: ToolUse, tools: readonly ClaudeApiTool[]) =>
+  tools.find((each) => each.name === name);
 
 /** Gives each result as the model gets it. All results of a turn together have a limit. */
-function createToolRunner({ key, signal }: ClaudeApiTurn) {
+function createToolRunner({ key, signal, note }: ClaudeApiTurn) {
   let bytes = 0;
-  return async ({ id, input }: ToolUse, tool: ClaudeApiTool) => {
-    const { ok, content } = await tool.call(input, signal);
+  return async ({ id, name, input }: ToolUse, tool: ClaudeApiTool | undefined) => {
+    const unknown = { ok: false, content: `There is no tool "${name}" in this turn.` };
+    const { ok, content } = (await tool?.call(input, signal)) ?? unknown;
+    const shown = JSON.stringify(input).slice(0, MAX_NOTED_INPUT);
+    note(`[Tool ${name} ${ok ? "ran" : "failed"}: ${shown}]`);
     signal.throwIfAborted();
     bytes += Buffer.byteLength(content);
     if (bytes > CLAUDE_API_TOOL_BYTES_LIMIT) throw new ClaudeApiFailure(TEXTS.failed);

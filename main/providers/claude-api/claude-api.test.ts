@@ -211,7 +211,6 @@ test("knows what was said before Vantor started", async () => {
 });
 
 const many = Array.from({ length: 9 }, (_, index) => use(String(index), "read"));
-const rounds = Array.from({ length: 8 }, () => ({ body: { content: [use("1", "read")] } }));
 test.each<[string, ApiAnswer[], string]>([
   ["a rejected key", [{ status: 403, body: "" }], "Claude chat request was rejected."],
   ["a busy service", [{ status: 529, body: "" }], "Claude chat request failed."],
@@ -228,12 +227,10 @@ test.each<[string, ApiAnswer[], string]>([
     "Claude chat returned invalid JSON.",
   ],
   [
-    "a tool that it wasn't offered",
-    [{ body: { content: [use("1", "write")] } }],
-    "Claude chat returned invalid JSON.",
+    "too many calls",
+    [{ body: { content: many } }],
+    "The limit of tool calls at once was reached. Send another message to let it go on.",
   ],
-  ["too many calls", [{ body: { content: many } }], "Claude chat returned invalid JSON."],
-  ["calls without end", rounds, "Claude chat returned invalid JSON."],
   ["an answer that can't be shown", [say("Bearer abc")], "Claude chat request failed."],
 ])("a turn fails at %s", async (_case, replies, text) => {
   const { send, messages } = await open(replies);
@@ -245,6 +242,38 @@ test.each<[string, ApiAnswer[], string]>([
   expect((await send({ workspace })).slice(-3)).toEqual(["finish: Failed", text, "failed"]);
   await send();
   expect(messages().at(-1)?.body.messages).toHaveLength(1);
+});
+
+test("after a turn with too many rounds the model knows what it has done", async () => {
+  const rounds = Array.from({ length: 8 }, (_, index) => {
+    const name = index === 0 ? "writ" : "write";
+    return { body: { content: [use("1", name, { path: `${index}.txt` })] } };
+  });
+  const { send, messages } = await open(rounds);
+  const written: unknown[] = [];
+  const workspace = {
+    tools: [{ name: "write", description: "", input_schema: {} }],
+    mutationTools: ["write"],
+    async call(_name: string, input: unknown) {
+      written.push(input);
+      return { ok: true, content: "" };
+    },
+  };
+  const limit = "The limit of tool rounds in one turn was reached.";
+  expect((await send({ workspace })).slice(-2)).toEqual([
+    `${limit} Send another message to let it go on.`,
+    "failed",
+  ]);
+  expect(written).toHaveLength(6);
+  // A tool that doesn't exist is no reason to give up.
+  expect(messages()[1]?.body.messages.at(-1).content[0]).toMatchObject({
+    content: 'There is no tool "writ" in this turn.',
+    is_error: true,
+  });
+  await send({ text: "Go on" });
+  const [, done] = messages().at(-1)?.body.messages ?? [];
+  expect(done).toMatchObject({ role: "assistant" });
+  expect(done.content).toContain('[Tool write ran: {"path":"6.txt"}]');
 });
 
 test("a reply that was cut off runs no tool, and says so", async () => {

@@ -146,7 +146,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     running.set(conversationId, own);
     const signal = AbortSignal.any([turn.signal, own.signal]);
     try {
-      const outcome = await store.use((key) => answer(turn, key, signal));
+      const outcome = await store.use((key) => answer(turn, key, signal, own.signal));
       if (outcome) return outcome;
       throw new ClaudeApiFailure(
         keyring.isUnlocked() ? "Claude API key is not configured." : KEY_NOTICES.locked,
@@ -159,7 +159,12 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     }
   }
 
-  async function answer(turn: ProviderTurn, key: string, signal: AbortSignal) {
+  async function answer(
+    turn: ProviderTurn,
+    key: string,
+    signal: AbortSignal,
+    released: AbortSignal,
+  ) {
     signal.throwIfAborted();
     await loadModels(key, signal);
     const model = selectedModel();
@@ -172,17 +177,34 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     }
     const history = histories.get(turn.conversationId) ?? turn.earlierTurns ?? [];
     const earlier = spokenTurns(history.slice(-HISTORY_LIMIT));
-    const { reply, usage } = await runClaudeApiTurn({ key, model, earlier, turn, signal });
+    const remember = (text: string) => {
+      const said: SeedTurn[] = [
+        { role: "user", text: turn.text },
+        { role: "assistant", text },
+      ];
+      histories.set(turn.conversationId, [...history, ...said].slice(-KEPT_TURNS));
+    };
+    const notes: string[] = [];
+    const note = (line: string) => notes.push(line);
+    const { reply, usage } = await runClaudeApiTurn({
+      key,
+      model,
+      earlier,
+      turn,
+      signal,
+      note,
+    }).catch((error) => {
+      // Files may have changed, and the next message may be "Go on".
+      const done = safeReplyLines(notes.join("\n"), key).join("\n");
+      if (done !== "" && !released.aborted) remember(done);
+      throw error;
+    });
 
     turn.onActivity({ op: "phase", phase: "Writing response" });
     const lines = safeReplyLines(reply.text, key);
     const text = lines.join("\n");
     if (reply.text !== "" && text.trim() === "") throw new ClaudeApiFailure(TURN_FAILED);
-    const said: SeedTurn[] = [
-      { role: "user", text: turn.text },
-      { role: "assistant", text },
-    ];
-    histories.set(turn.conversationId, [...history, ...said].slice(-KEPT_TURNS));
+    remember(text);
     for (const line of lines) turn.onText(line);
     turn.onUsage({ ...usage, modelId: model });
     return reply.isCutOff ? failTurn(turn, CUT_OFF) : "completed";
