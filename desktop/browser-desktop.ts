@@ -64,7 +64,15 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   const windowUiScript = injected("window-ui.js");
   const frameGuardScript = injected("frame-guard.js");
   const viewLayerScript = injected("view-layer.js");
-  const web = createWebBrowser(`${profileFolder}-tabs`);
+  const tabGuardScript = injected("tab-guard.js");
+  const web = createWebBrowser({
+    profile: `${profileFolder}-tabs`,
+    clipboardScript: injected("clipboard-relay.js"),
+    onCopied: (content) =>
+      void frontWindow()
+        ?.ui.writeClipboard(content)
+        .catch(() => undefined),
+  });
   const headless = !hasDisplay();
   if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
   const browser = startBrowser({
@@ -135,6 +143,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       mannersScript: await mannersScript,
       frameGuardScript: await frameGuardScript,
       viewLayerScript,
+      tabGuardScript,
       web,
       windowUiScript,
       answer,

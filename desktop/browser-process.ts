@@ -42,6 +42,8 @@ export interface BrowserOptions {
   /** Further settings of a new profile. */
   preferences: Record<string, unknown>;
   headless: boolean;
+  /** Further variables of its environment. */
+  env?: Record<string, string>;
   /** For tests alone. */
   debugPort?: string;
 }
@@ -100,7 +102,7 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
     ],
     {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashes },
+      env: { ...process.env, ...options.env, BREAKPAD_DUMP_LOCATION: crashes },
     },
   );
   const [, , , input, output] = child.stdio;

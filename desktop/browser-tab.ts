@@ -1,113 +1,147 @@
+import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
-import type { EmbeddedView, ViewEvent, ViewFrame } from "./embedded-views";
-import type { LayerReport } from "./layer-operations";
-import { createTabInput } from "./tab-input";
-import { createTabPicture } from "./tab-picture";
+import type { EmbeddedView, TabOptions, ViewEvent } from "./embedded-views";
+import type { LayerOperations, LayerReport } from "./layer-operations";
+import type { PageWorld } from "./page-world";
+import { chooseTabFiles } from "./tab-files";
+import { createTabFrames } from "./tab-frames";
+import { createTabHistory } from "./tab-history";
+import { createTabMenu } from "./tab-menu";
+import { createTabNetwork } from "./tab-network";
+import { createTabQuestions } from "./tab-questions";
+import type { TabReport } from "./tab-reports";
+import { createTabScreen } from "./tab-screen";
 import type { WebBrowser } from "./web-browser";
+import type { WindowUi } from "./window-ui";
 
 export interface BrowserTabInput {
+  options: TabOptions;
   web: WebBrowser;
-  layer: {
-    show(): void;
-    hide(): void;
-    remove(): void;
-    draw(picture: string, type: string): Promise<void>;
-  };
+  guardScript: string;
+  layer: PageWorld<LayerOperations>;
+  ui: WindowUi;
 }
 
 export interface BrowserTab extends EmbeddedView {
   take(report: LayerReport): void;
 }
 
-/** A web page in the second browser, as a picture in the window's page. */
-export async function openBrowserTab({ web, layer }: BrowserTabInput): Promise<BrowserTab> {
-  const tab = await web.openTab();
-  const { connection, sessionId, targetId } = tab;
-  const session = connection.session(sessionId);
+/** A web page in the second browser. */
+export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab> {
+  const { options, web, guardScript, layer, ui } = input;
+  const { id } = options;
   const listeners = new Set<(event: ViewEvent) => void>();
   const emit = (event: ViewEvent) => {
     for (const listener of listeners) listener(event);
   };
-  const input = createTabInput(session);
-  const picture = createTabPicture({ session, draw: layer.draw });
-  const { windowId } = await connection.browser.send("Browser.getWindowForTarget", { targetId });
-  await prepare(session);
+  let isEnding = false;
+  /** Where the list of days, times or colours was asked for. */
+  let picker: { session: BrowserSession; contextId: number } | undefined;
 
-  session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.id === targetId) void reportState();
+  const tab = await web.openTab({
+    onDownload: (download) => void reportDownload(download),
+    onGone: () => emit({ kind: "crashed" }),
   });
-  session.on("Page.navigatedWithinDocument", () => void reportState());
-  connection.browser.on("Target.targetInfoChanged", ({ targetInfo }) => {
-    if (targetInfo.targetId === targetId) void reportState();
+  const { connection, session, targetId } = tab;
+  const questions = createTabQuestions({
+    session,
+    ask: (question) => layer.call("ask", id, question),
+    withdraw: () => layer.tell("withdraw", id),
+    onQuestion: (question) => emit({ kind: "question", question }),
+    isEnding: () => isEnding,
   });
-  session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
-    if (frameId === targetId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
+  const network = createTabNetwork({
+    questions,
+    onBlocked: (url) => emit({ kind: "blocked", url }),
   });
+  const history = createTabHistory(session, targetId, emit);
+  const menu = createTabMenu({
+    ...history,
+    session,
+    ui,
+    pointer: () => layer.call("pointer", id),
+    provideClipboard: async () => web.provideClipboard(await ui.readClipboard()),
+    openLink: (url) => emit({ kind: "newWindow", url }),
+    openDevTools: undefined,
+  });
+  const frames = createTabFrames({
+    connection,
+    session,
+    guardScript,
+    onReport: takeReport,
+    prepare: (frame) => {
+      frame.on("Page.fileChooserOpened", (chooser) => void chooseTabFiles(frame, chooser, ui));
+      return Promise.all([
+        network.watch(frame),
+        frame.send("Page.setInterceptFileChooserDialog", { enabled: true }),
+      ]);
+    },
+  });
+
+  session.on("Page.windowOpen", ({ url }) => emit({ kind: "newWindow", url }));
   session.on("Inspector.targetCrashed", () => emit({ kind: "crashed" }));
 
-  async function reportState() {
-    const history = await session.send("Page.getNavigationHistory").catch(() => undefined);
-    const entry = history?.entries[history.currentIndex];
-    if (!history || !entry) return;
-    emit({
-      kind: "state",
-      url: entry.url,
-      title: entry.title,
-      canGoBack: history.currentIndex > 0,
-      canGoForward: history.currentIndex < history.entries.length - 1,
-    });
+  function takeReport(report: TabReport, from: BrowserSession, contextId: number) {
+    switch (report.kind) {
+      case "title":
+        return history.report();
+      case "look":
+        return layer.tell("look", id, report.cursor, report.tooltip);
+      case "menu":
+        return void menu.open(report).catch(() => undefined);
+      case "print":
+        return void menu.print().catch(() => undefined);
+      case "picker":
+        picker = { session: from, contextId };
+        return layer.tell("pick", id, report);
+      default:
+        return emit(report);
+    }
   }
 
-  async function step(by: -1 | 1) {
-    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    const entry = entries[currentIndex + by];
-    if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  async function reportDownload({ url, frameId }: Protocol.Browser.DownloadWillBeginEvent) {
+    const known = await frames.list().catch(() => []);
+    if (known.some((frame) => frame.id === frameId)) emit({ kind: "download", url });
   }
-  const ignored = (work: Promise<unknown>) => void work.catch(() => undefined);
+
+  // All of it answered before the first address: a tab that loads earlier may never answer again.
+  await Promise.all([
+    frames.ready,
+    session.send("Inspector.enable"),
+    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+    session.send("Input.setInterceptDrags", { enabled: true }),
+    session.send("WebAuthn.enable", { enableUI: false }),
+    session.send("Runtime.runIfWaitingForDebugger"),
+  ]);
+  const screen = await createTabScreen(id, tab, web, layer);
 
   return {
+    ...history,
     take(report) {
-      if (report.kind !== "size") return input.take(report);
-      const size = { width: Math.round(report.width), height: Math.round(report.height) };
-      connection.browser.tell("Browser.setContentsSize", { windowId, ...size });
+      if (report.kind !== "picked") return screen.take(report);
+      picker?.session.tell("Runtime.evaluate", {
+        expression: `vantorPicked(${JSON.stringify(report.value)})`,
+        contextId: picker.contextId,
+      });
     },
     async load(url) {
       const { errorText } = await session.send("Page.navigate", { url });
       if (errorText !== undefined) throw new Error(errorText);
     },
-    reload: () => session.tell("Page.reload"),
-    goBack: () => ignored(step(-1)),
-    goForward: () => ignored(step(1)),
-    show() {
-      layer.show();
-      picture.start();
-    },
-    hide() {
-      layer.hide();
-      picture.stop();
-    },
+    show: screen.show,
+    hide: screen.hide,
     destroy() {
-      layer.remove();
+      isEnding = true;
+      layer.tell("remove", id);
       web.closeTab(tab);
     },
     zoom: () => undefined,
     openDevTools: () => undefined,
     send: session.send,
-    frames: async (): Promise<ViewFrame[]> => [{ id: targetId, send: session.send }],
+    frames: frames.list,
     on(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
   };
-}
-
-/** All of it answered before the first address: a tab that loads earlier may never answer again. */
-async function prepare(session: BrowserSession) {
-  await Promise.all([
-    session.send("Page.enable"),
-    session.send("Runtime.enable"),
-    session.send("Inspector.enable"),
-    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-    session.send("Runtime.runIfWaitingForDebugger"),
-  ]);
 }

@@ -26,6 +26,7 @@ export interface BrowserWindowInput {
   mannersScript: string;
   frameGuardScript: string;
   viewLayerScript: Promise<string>;
+  tabGuardScript: Promise<string>;
   /** Shows the web pages of all windows. */
   web: WebBrowser;
   answer: AnswerRequest;
@@ -115,13 +116,16 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     }),
   });
 
+  const ui = createWindowUi(session, input.windowUiScript, targetId);
   const views = createWindowViews({
     connection,
     session,
     mainFrameId: targetId,
     layerScript: input.viewLayerScript,
     guardScript: input.frameGuardScript,
+    tabGuardScript: input.tabGuardScript,
     web: input.web,
+    ui,
   });
   listeners.pageDestroyed.push(views.end);
 
@@ -256,7 +260,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     id,
     targetId,
     views,
-    ui: createWindowUi(session, input.windowUiScript, targetId),
+    ui,
     loaded: started,
     bounds: place.bounds,
     get pageId() {

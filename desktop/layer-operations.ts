@@ -12,6 +12,14 @@ export interface LayerOperations {
   zoom(id: string, factor: number): void;
   /** A picture of the tab, as base64. Settles when it is drawn. */
   draw(id: string, picture: string, type: string): Promise<void>;
+  look(id: string, cursor: string, tooltip: string): void;
+  /** Answers what stands in the fields, or null when the user refuses or the question is withdrawn. */
+  ask(id: string, question: TabQuestion): Promise<string[] | null>;
+  withdraw(id: string): void;
+  /** Where in the window the mouse was last over the tab. */
+  pointer(id: string): { x: number; y: number };
+  /** Shows the browser's list for a field of that type where the user has clicked. */
+  pick(id: string, picker: PickerRequest): void;
 }
 
 export interface FrameMarkup {
@@ -21,10 +29,33 @@ export interface FrameMarkup {
   background: string;
 }
 
+export interface TabQuestion {
+  title: string;
+  text: string;
+  fields: { label: string; value: string; secret: boolean }[];
+  accept: string;
+  /** Left out where there is nothing to refuse. */
+  refuse?: string;
+}
+
+/** A field whose list of days, times or colours the browser would draw outside the picture. */
+export interface PickerRequest {
+  type: string;
+  value: string;
+  min: string;
+  max: string;
+  step: string;
+}
+
 /** What the script reports, each with the view's id. */
 export type LayerReport = { id: string } & (
   | { kind: "zoomKey"; key: string; code: string }
   | { kind: "size"; width: number; height: number; sharpness: number }
+  | { kind: "picked"; value: string }
+  | TabInputReport
+);
+
+export type TabInputReport =
   | TabMouse
   | TabWheel
   | TabKey
@@ -32,7 +63,10 @@ export type LayerReport = { id: string } & (
   | { kind: "text"; text: string }
   /** What an input method has put together so far. */
   | { kind: "composition"; text: string; caret: number }
-);
+  | { kind: "paste"; content: ClipboardContent; key: TabKey };
+
+/** By type; text as it is, pictures as base64. */
+export type ClipboardContent = Record<string, string>;
 
 export interface TabMouse {
   kind: "mouse";

@@ -1,9 +1,9 @@
-import type { PageFrame } from "./page-frames";
+import type { GuardedFrame } from "./guarded-frames";
 
 /** The browser's own viewer is a page within the preview's frame. */
 export interface PdfViewer {
   /** Called for each frame within the preview while it waits for its first script. */
-  attached(frame: PageFrame): void;
+  attached(frame: GuardedFrame): void;
   zoom(factor: number): void;
 }
 
@@ -24,7 +24,7 @@ const zoomTo = (factor: number) => `(async () => {
 })()`;
 
 export function createPdfViewer(onLink: (url: string) => void): PdfViewer {
-  let viewer: PageFrame | undefined;
+  let viewer: GuardedFrame | undefined;
   /** The viewer's own choice, until the user makes another. */
   let factor: number | undefined;
 

@@ -2,8 +2,8 @@ import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
 import type { EmbeddedView, PreviewOptions, ViewEvent, ViewResponse } from "./embedded-views";
 import type { FrameReport } from "./frame-reports";
+import type { GuardedFrame } from "./guarded-frames";
 import type { FrameMarkup, LayerOperations } from "./layer-operations";
-import type { PageFrame } from "./page-frames";
 import type { PageWorld } from "./page-world";
 import { createPdfViewer, type PdfViewer } from "./pdf-viewer";
 import { fromFrameAddress, previewIdIn, toFrameAddress, toFrameResponse } from "./preview-address";
@@ -14,9 +14,9 @@ export interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
   /** True when the request was a preview's, and is being answered. */
   answerRequest(request: Protocol.Fetch.RequestPausedEvent): boolean;
-  attached(frame: PageFrame): void;
-  detached(frame: PageFrame): void;
-  reported(frame: PageFrame, report: FrameReport): void;
+  attached(frame: GuardedFrame): void;
+  detached(frame: GuardedFrame): void;
+  reported(frame: GuardedFrame, report: FrameReport): void;
   refuseDownload(url: string, frameId: string): boolean;
   zoomKey(report: { id: string; key: string; code: string }): void;
   end(): void;
@@ -26,7 +26,7 @@ interface Preview extends PreviewOptions {
   /** Known from the first request on. */
   frameId?: string;
   /** Its own process and those of frames within it, the outer ones first. */
-  frames: PageFrame[];
+  frames: GuardedFrame[];
   pdf: PdfViewer | undefined;
   emit(event: ViewEvent): void;
   /** Nothing stands behind the address that is being loaded. */
@@ -40,7 +40,7 @@ export function createPreviewFrames(
 ): PreviewFrames {
   const previews = new Map<string, Preview>();
 
-  const previewWith = ({ outerId }: PageFrame) =>
+  const previewWith = ({ outerId }: GuardedFrame) =>
     [...previews.values()].find(({ frameId }) => frameId === outerId);
 
   async function create(options: PreviewOptions): Promise<EmbeddedView> {
@@ -132,6 +132,8 @@ export function createPreviewFrames(
       preview.frames.push(frame);
       preview.pdf?.attached(frame);
       const { session } = frame;
+      session.on("Inspector.targetCrashed", () => preview.emit({ kind: "crashed" }));
+      session.tell("Inspector.enable");
       session.on("Fetch.requestPaused", (paused) => void answer(session, preview, paused));
       session.tell("Fetch.enable", { patterns: [{ urlPattern: "http*" }] });
     },

@@ -1,15 +1,27 @@
 import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
-import type { LayerReport, TabKey, TabMouse } from "./layer-operations";
+import type { ClipboardContent, TabInputReport, TabKey, TabMouse } from "./layer-operations";
 
 const BUTTONS: Protocol.Input.MouseButton[] = ["left", "middle", "right", "back", "forward"];
-const MODIFIER_KEYS = { alt: 1, control: 2, meta: 4 };
+/** The same in the number that says what is held down. */
+const BUTTON_BITS = [1, 4, 2];
+/** Ctrl and Meta. */
+const CHORD = 2 | 4;
 
-/** Hands on what the user does to a tab's picture. */
-export function createTabInput(session: BrowserSession) {
+/** Hands on what the user does to a tab's picture. `provide` fills the clipboard that the tab has. */
+export function createTabInput(
+  session: BrowserSession,
+  provide: (content: ClipboardContent) => Promise<void>,
+) {
   /** The newest move, while the browser is busy with one. */
   let nextMove: TabMouse | undefined;
   let isMoving = false;
+  let dragged: Protocol.Input.DragData | undefined;
+  let pasting: Promise<void> | undefined;
+
+  session.on("Input.dragIntercepted", ({ data }) => {
+    dragged = data;
+  });
 
   async function move(mouse: TabMouse) {
     nextMove = mouse;
@@ -18,48 +30,75 @@ export function createTabInput(session: BrowserSession) {
     while (nextMove) {
       const { type, x, y, buttons, modifiers } = nextMove;
       nextMove = undefined;
-      // What is held down, for pages that draw or drag.
-      const button = BUTTONS[[1, 4, 2].findIndex((bit) => buttons & bit)] ?? "none";
-      const event = { type, x, y, button, buttons, modifiers };
-      await session.send("Input.dispatchMouseEvent", event).catch(() => undefined);
+      const button = BUTTONS[BUTTON_BITS.findIndex((bit) => buttons & bit)] ?? "none";
+      const moved = dragged
+        ? drag("dragOver", dragged, { x, y, modifiers })
+        : session.send("Input.dispatchMouseEvent", { type, x, y, button, buttons, modifiers });
+      await moved.catch(() => undefined);
     }
     isMoving = false;
   }
 
-  return {
-    take(report: LayerReport) {
-      if (report.kind === "mouse") {
-        if (report.type === "mouseMoved") return void move(report);
-        const { type, x, y, buttons, clickCount, modifiers } = report;
-        const button = BUTTONS[report.button] ?? "none";
-        const event = { type, x, y, button, buttons, clickCount, modifiers };
-        session.tell("Input.dispatchMouseEvent", event);
-      } else if (report.kind === "wheel") {
+  function drag(
+    type: "dragOver" | "drop" | "dragCancel",
+    data: Protocol.Input.DragData,
+    { x, y, modifiers }: Pick<TabMouse, "x" | "y" | "modifiers">,
+  ) {
+    return session.send("Input.dispatchDragEvent", { type, x, y, data, modifiers });
+  }
+
+  function press(mouse: TabMouse) {
+    const { type, x, y, buttons, clickCount, modifiers } = mouse;
+    if (dragged && type === "mouseReleased") {
+      void drag("drop", dragged, mouse).catch(() => undefined);
+      dragged = undefined;
+      return;
+    }
+    const button = BUTTONS[mouse.button] ?? "none";
+    const event = { type, x, y, button, buttons, clickCount, modifiers };
+    session.tell("Input.dispatchMouseEvent", event);
+  }
+
+  async function paste(content: ClipboardContent, key: TabKey) {
+    await provide(content).catch(() => undefined);
+    session.tell("Input.dispatchKeyEvent", keyEvent(key));
+  }
+
+  function take(report: TabInputReport) {
+    // What is typed after a paste comes after it.
+    if (pasting) return void pasting.then(() => take(report));
+    switch (report.kind) {
+      case "mouse":
+        return report.type === "mouseMoved" ? void move(report) : press(report);
+      case "wheel": {
         const { x, y, deltaX, deltaY, modifiers } = report;
-        const event = { type: "mouseWheel", x, y, deltaX, deltaY, modifiers } as const;
-        session.tell("Input.dispatchMouseEvent", event);
-      } else if (report.kind === "key") {
-        session.tell("Input.dispatchKeyEvent", keyEvent(report));
-      } else if (report.kind === "text") {
-        session.tell("Input.insertText", { text: report.text });
-      } else if (report.kind === "composition") {
-        const { text, caret } = report;
-        session.tell("Input.imeSetComposition", {
-          text,
-          selectionStart: caret,
-          selectionEnd: caret,
-        });
+        const wheel = { type: "mouseWheel", x, y, deltaX, deltaY, modifiers } as const;
+        return session.tell("Input.dispatchMouseEvent", wheel);
       }
-    },
-  };
+      case "key":
+        return session.tell("Input.dispatchKeyEvent", keyEvent(report));
+      case "text":
+        return session.tell("Input.insertText", { text: report.text });
+      case "composition": {
+        const { text, caret } = report;
+        const composition = { text, selectionStart: caret, selectionEnd: caret };
+        return session.tell("Input.imeSetComposition", composition);
+      }
+      case "paste":
+        pasting = paste(report.content, report.key).finally(() => {
+          pasting = undefined;
+        });
+    }
+  }
+
+  return { take };
 }
 
 function keyEvent({ type, key, code, keyCode, location, repeat, modifiers }: TabKey) {
   const text = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
-  const isChord = (modifiers & (MODIFIER_KEYS.control | MODIFIER_KEYS.meta)) !== 0;
-  const isTyped = type === "keyDown" && text !== undefined && !isChord;
+  const isTyped = type === "keyDown" && text !== undefined && (modifiers & CHORD) === 0;
   return {
-    // Without text, a "keyDown" would be taken for one that types nothing.
+    // One without text types nothing.
     type: type === "keyDown" && !isTyped ? ("rawKeyDown" as const) : type,
     key,
     code,

@@ -2,34 +2,67 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
 
-/** More at once would bring no more pictures. */
-const FRAME_INTERVAL_MS = 33;
+/** More pictures at once would not bring more of them. */
+const INTERVAL_MS = 33;
+const QUIET_MS = 100;
 const RETRY_MS = 100;
+/** In base64. Above it, the exact form takes so long that few pictures come. */
+const LARGE_PICTURE = 330_000;
 
-export interface TabPictureInput {
-  session: BrowserSession;
-  /** Settles when the user can see it. */
-  draw(picture: string, type: string): Promise<void>;
-}
+type Format = "png" | "jpeg";
 
-/** Pictures of a page, whenever it changes. */
-export function createTabPicture({ session, draw }: TabPictureInput) {
-  let isRunning = false;
+/**
+ * Pictures of a page, whenever it changes. They are exact, and only while much moves a little less.
+ * `draw` settles when the user can see one.
+ */
+export function createTabPicture(
+  session: BrowserSession,
+  draw: (picture: string, type: string) => Promise<void>,
+) {
+  let isShown = false;
+  let format: Format = "png";
+  /** The next picture is the first of a new series: nothing can have been lost before it. */
+  let isFirst = false;
+  let quiet: NodeJS.Timeout | undefined;
 
   session.on("Page.screencastFrame", (frame) => void take(frame));
 
   async function take({ data, sessionId }: Protocol.Page.ScreencastFrameEvent) {
-    const pause = wait(FRAME_INTERVAL_MS, undefined, { ref: false });
-    await draw(data, "image/png").catch(() => undefined);
-    await pause;
-    session.tell("Page.screencastFrameAck", { sessionId });
+    clearTimeout(quiet);
+    const acknowledge = () => session.tell("Page.screencastFrameAck", { sessionId });
+    const drawn = draw(data, `image/${format}`).catch(() => undefined);
+    if (isFirst) {
+      isFirst = false;
+      acknowledge();
+      await drawn;
+      if (format === "jpeg") awaitQuiet();
+      return;
+    }
+    await Promise.all([drawn, wait(INTERVAL_MS, undefined, { ref: false })]);
+    acknowledge();
+    if (format === "png" && data.length > LARGE_PICTURE) restart("jpeg");
+    else awaitQuiet();
+  }
+
+  /** What came while one was being drawn is lost, and it may have been the last change. */
+  function awaitQuiet() {
+    clearTimeout(quiet);
+    quiet = setTimeout(() => restart("png"), QUIET_MS);
+    quiet.unref();
+  }
+
+  function restart(next: Format) {
+    if (!isShown) return;
+    format = next;
+    session.tell("Page.stopScreencast");
+    void start();
   }
 
   async function start() {
-    isRunning = true;
-    while (isRunning) {
+    while (isShown) {
       try {
-        return await session.send("Page.startScreencast", { format: "png" });
+        isFirst = true;
+        return await session.send("Page.startScreencast", { format, quality: 80 });
       } catch {
         // The page is on its way to another one.
         await wait(RETRY_MS, undefined, { ref: false });
@@ -38,9 +71,14 @@ export function createTabPicture({ session, draw }: TabPictureInput) {
   }
 
   return {
-    start: () => void start(),
-    stop() {
-      isRunning = false;
+    show() {
+      if (isShown) return;
+      isShown = true;
+      void start();
+    },
+    hide() {
+      isShown = false;
+      clearTimeout(quiet);
       session.tell("Page.stopScreencast");
     },
   };

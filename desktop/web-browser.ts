@@ -1,6 +1,11 @@
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, writeFile } from "node:fs/promises";
+import { delimiter, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
-import type { BrowserConnection } from "./browser-connection";
+import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import { type BrowserProcess, startBrowser } from "./browser-process";
+import type { ClipboardContent } from "./layer-operations";
+import { createWebClipboard, type WebClipboard } from "./web-clipboard";
 
 /**
  * The application's own would not do: with its switched-off checks, any web site could reach servers
@@ -11,106 +16,214 @@ const ARGUMENTS = [
   "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 
+/** A new window that has asked for nothing by then has nothing to ask for. */
+const REFUSED_WINDOW_MS = 300;
+
 export interface AttachedTab {
   connection: BrowserConnection;
-  sessionId: string;
+  session: BrowserSession;
   targetId: string;
 }
 
 export interface WebBrowser {
   /** An empty page in a window of its own, which waits for its first script. */
-  openTab(): Promise<AttachedTab>;
+  openTab(hooks: TabHooks): Promise<AttachedTab>;
+  /** The developer tools of a tab, as a page like it. */
+  openDevTools(tab: AttachedTab): Promise<AttachedTab>;
   closeTab(tab: AttachedTab): void;
-  /** Cookies of the last minutes are lost when it is ended in any other way. */
+  provideClipboard(content: ClipboardContent): Promise<void>;
   dispose(): Promise<void>;
 }
 
-/** A second browser without a window, which runs while there are tabs. */
-export function createWebBrowser(profile: string): WebBrowser {
-  let running: Promise<BrowserProcess> | undefined;
-  const awaited = new Map<string, (sessionId: string) => void>();
-  const attached = new Map<string, string>();
-  const open = new Set<string>();
+export interface TabHooks {
+  /** A page of any tab has begun a download, which is refused. */
+  onDownload(download: Protocol.Browser.DownloadWillBeginEvent): void;
+  /** The browser has ended by itself. */
+  onGone(): void;
+}
 
-  async function start(): Promise<BrowserProcess> {
+export interface WebBrowserInput {
+  profile: string;
+  clipboardScript: Promise<string>;
+  onCopied(content: ClipboardContent): void;
+}
+
+interface Running extends BrowserProcess {
+  clipboard: Promise<WebClipboard>;
+  openPage(): Promise<AttachedTab>;
+  /** Settles when the page with that id or first address waits for its first script. */
+  attached(key: string): Promise<AttachedTab>;
+}
+
+/** A second browser without a window, which runs while there are tabs. */
+export function createWebBrowser(input: WebBrowserInput): WebBrowser {
+  const { profile, clipboardScript, onCopied } = input;
+  let running: Promise<Running> | undefined;
+  let ending: Promise<void> | undefined;
+  const tabs = new Map<string, TabHooks>();
+  /** What ends with the browser, but not for the user. */
+  let sessionCookies: Protocol.Network.Cookie[] = [];
+
+  async function start(): Promise<Running> {
+    await ending;
     const browser = await startBrowser({
       profile,
       args: ARGUMENTS,
-      preferences: {},
+      preferences: DEV_TOOLS_BY_THEMSELVES,
       headless: true,
+      env: { PATH: await withIdleOpener(profile) },
     });
-    const { connection, ended } = browser;
-    void ended.then(() => {
+    const { connection } = browser;
+    const pages = takePages(connection);
+    connection.browser.on("Browser.downloadWillBegin", (download) => {
+      for (const { onDownload } of tabs.values()) onDownload(download);
+    });
+    await Promise.all([
+      connection.browser.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+      connection.browser.send("Browser.setDownloadBehavior", {
+        behavior: "deny",
+        eventsEnabled: true,
+      }),
+      connection.browser.send("Storage.setCookies", { cookies: sessionCookies }),
+    ]);
+    const clipboard = pages
+      .open()
+      .then(async ({ session }) =>
+        createWebClipboard(connection, session, await clipboardScript, onCopied),
+      );
+    clipboard.catch(() => undefined);
+    const started = { ...browser, clipboard, openPage: pages.open, attached: pages.attached };
+    void browser.ended.then(() => {
+      // Ended by itself: whoever asks next gets a new one.
+      if (ending) return;
       running = undefined;
-      open.clear();
+      for (const { onGone } of [...tabs.values()]) onGone();
+      tabs.clear();
     });
-    connection.browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
-      take(connection, sessionId, targetInfo),
-    );
-    connection.browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
-      connection.forget(sessionId);
-      if (targetId) attached.delete(targetId);
-    });
-    // Else a change of a page's title would go unheard.
-    connection.browser.tell("Target.setDiscoverTargets", {
-      discover: true,
-      filter: [{ type: "page" }],
-    });
-    await connection.browser.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
-    return browser;
+    return started;
   }
 
-  function take(
-    connection: BrowserConnection,
-    sessionId: string,
-    { type, targetId }: Protocol.Target.TargetInfo,
-  ) {
-    if (type !== "page")
-      return connection.session(sessionId).tell("Runtime.runIfWaitingForDebugger");
-    attached.set(targetId, sessionId);
-    awaited.get(targetId)?.(sessionId);
+  function run(): Promise<Running> {
+    running ??= start().catch((error) => {
+      running = undefined;
+      throw error;
+    });
+    return running;
   }
 
-  function sessionOf(targetId: string): Promise<string> {
-    const known = attached.get(targetId);
-    if (known !== undefined) return Promise.resolve(known);
-    return new Promise((resolve) => awaited.set(targetId, resolve));
-  }
-
-  async function end() {
+  /** Ended in any other way, it would forget the sign-ins of the last seconds. */
+  function end(): Promise<void> {
     const browser = running;
     running = undefined;
-    await browser?.then(
-      ({ end }) => end(),
-      () => undefined,
+    if (!browser) return ending ?? Promise.resolve();
+    ending = browser
+      .then(async ({ connection, end }) => {
+        const { cookies } = await connection.browser.send("Storage.getCookies");
+        sessionCookies = cookies.filter(({ session }) => session);
+        await end();
+      })
+      .catch(() => undefined)
+      .finally(() => {
+        ending = undefined;
+      });
+    return ending;
+  }
+
+  return {
+    async openTab(hooks) {
+      const key = randomUUID();
+      // From here on the browser has a reason to run.
+      tabs.set(key, hooks);
+      try {
+        const tab = await (await run()).openPage();
+        tabs.set(tab.targetId, hooks);
+        return tab;
+      } finally {
+        tabs.delete(key);
+      }
+    },
+    async openDevTools({ connection, targetId }) {
+      const { attached } = await run();
+      const tools = await connection.browser.send("Target.openDevTools", { targetId });
+      return attached(tools.targetId);
+    },
+    closeTab({ connection, targetId }) {
+      connection.browser.tell("Target.closeTarget", { targetId });
+      if (tabs.delete(targetId) && tabs.size === 0) void end();
+    },
+    provideClipboard: async (content) => (await (await run()).clipboard).provide(content),
+    dispose: end,
+  };
+}
+
+/** Tells the pages that Vantor opens from windows that web sites want to open, and refuses these. */
+function takePages(connection: BrowserConnection) {
+  const { browser } = connection;
+  const waiting = new Map<string, (tab: AttachedTab) => void>();
+  const tools = new Map<string, AttachedTab>();
+
+  browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+    const session = connection.session(sessionId);
+    const { type, url, targetId } = targetInfo;
+    const tab = { connection, session, targetId };
+    if (type !== "page") return session.tell("Runtime.runIfWaitingForDebugger");
+    const take = waiting.get(url) ?? waiting.get(targetId);
+    if (take) return take(tab);
+    if (url.startsWith("devtools:")) tools.set(targetId, tab);
+    else refuseWindow(tab);
+  });
+  browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+    connection.forget(sessionId);
+    if (targetId) tools.delete(targetId);
+  });
+
+  function attached(key: string): Promise<AttachedTab> {
+    const known = tools.get(key);
+    if (known) return Promise.resolve(known);
+    return new Promise<AttachedTab>((resolve) => waiting.set(key, resolve)).finally(() =>
+      waiting.delete(key),
     );
   }
 
   return {
-    async openTab() {
-      running ??= start().catch((error) => {
-        running = undefined;
-        throw error;
-      });
-      const { connection } = await running;
-      const { targetId } = await connection.browser.send("Target.createTarget", {
-        url: "about:blank",
-        newWindow: true,
-      });
-      open.add(targetId);
-      const sessionId = await sessionOf(targetId);
-      awaited.delete(targetId);
-      return { connection, sessionId, targetId };
+    attached,
+    async open() {
+      // A page that appears does not say who asked for it.
+      const url = `about:blank#${randomUUID()}`;
+      const tab = attached(url);
+      await browser.send("Target.createTarget", { url, newWindow: true });
+      return tab;
     },
-    closeTab({ connection, targetId }) {
-      connection.browser.tell("Target.closeTarget", { targetId });
-      open.delete(targetId);
-      if (open.size === 0) void end();
-    },
-    dispose: end,
   };
+}
+
+/** Closed while it waits, it would take the page that opened it with it. */
+function refuseWindow({ connection, session, targetId }: AttachedTab) {
+  const close = () => connection.browser.tell("Target.closeTarget", { targetId });
+  session.on("Fetch.requestPaused", ({ requestId }) => {
+    session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    close();
+  });
+  session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+  session.tell("Runtime.runIfWaitingForDebugger");
+  setTimeout(close, REFUSED_WINDOW_MS).unref();
+}
+
+/** The developer tools are a page like others then, not a part of their tab's. */
+const DEV_TOOLS_BY_THEMSELVES = {
+  devtools: { preferences: { currentDockState: '"undocked"' } },
+};
+
+/** A page that opens a mail address would start the mail program, which asks nobody. */
+async function withIdleOpener(profile: string): Promise<string> {
+  const folder = join(profile, "idle");
+  const opener = join(folder, "xdg-open");
+  await mkdir(folder, { recursive: true });
+  await writeFile(opener, "#!/bin/sh\n");
+  await chmod(opener, 0o755);
+  return [folder, process.env.PATH ?? ""].join(delimiter);
 }

@@ -1,5 +1,6 @@
 import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
+import type { ClipboardContent } from "./layer-operations";
 
 /** What the main process asks the script that draws menus and file dialogs, and what it tells it. */
 
@@ -52,6 +53,8 @@ export interface WindowOperations {
   workAreas(): Promise<WindowBounds[]>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
+  read(): Promise<ClipboardContent>;
+  write(content: ClipboardContent): Promise<void>;
   /** Base64 PNG, or null when the clipboard holds no picture. */
   readImage(): Promise<string | null>;
   /** Settles when the system shows its lock screen. */

@@ -4,6 +4,7 @@ import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
+import type { ClipboardContent } from "./layer-operations";
 import { createPageWorld } from "./page-world";
 import type { FileDialogRequest, WindowOperations } from "./window-questions";
 
@@ -22,6 +23,9 @@ export interface WindowUi {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readImage(): Promise<Uint8Array | undefined>;
+  /** In every form that it was copied in. */
+  readClipboard(): Promise<ClipboardContent>;
+  writeClipboard(content: ClipboardContent): Promise<void>;
   screenLocked(): Promise<void>;
 }
 
@@ -79,6 +83,8 @@ export function createWindowUi(
     screenLocked: () => call("screenLocked"),
     readText: () => withFocus(() => call("readText")),
     writeText: (text) => withFocus(() => call("writeText", text)),
+    readClipboard: () => withFocus(() => call("read")),
+    writeClipboard: (content) => withFocus(() => call("write", content)),
     async readImage() {
       const image = await withFocus(() => call("readImage"));
       return image === null ? undefined : Buffer.from(image, "base64");

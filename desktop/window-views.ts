@@ -1,20 +1,27 @@
 import type { Protocol } from "devtools-protocol";
 import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import { type BrowserTab, openBrowserTab } from "./browser-tab";
-import type { EmbeddedView, ViewOptions } from "./embedded-views";
+import type { EmbeddedView, TabOptions, ViewOptions } from "./embedded-views";
+import type { FrameReport } from "./frame-reports";
+import { guardFrames } from "./guarded-frames";
 import type { LayerOperations, LayerReport } from "./layer-operations";
-import { guardPageFrames } from "./page-frames";
 import { createPageWorld } from "./page-world";
 import { createPreviewFrames } from "./preview-frames";
+import { isRepeated, repeatInPage } from "./repeated-input";
 import type { WebBrowser } from "./web-browser";
+import type { WindowUi } from "./window-ui";
 
 export interface WindowViewsInput {
   connection: BrowserConnection;
   session: BrowserSession;
   mainFrameId: string;
   layerScript: Promise<string>;
+  /** For frames within the window's page. */
   guardScript: string;
+  /** For web pages. */
+  tabGuardScript: Promise<string>;
   web: WebBrowser;
+  ui: WindowUi;
 }
 
 export interface WindowViews {
@@ -31,7 +38,8 @@ const WORLD = "vantor-views";
 
 /** Everything that is shown within one window's page. */
 export function createWindowViews(input: WindowViewsInput): WindowViews {
-  const { connection, session, mainFrameId, layerScript, guardScript, web } = input;
+  const { connection, session, mainFrameId, layerScript, guardScript, tabGuardScript, web, ui } =
+    input;
   const tabs = new Map<string, BrowserTab>();
   const layer = createPageWorld<LayerOperations>({
     session,
@@ -40,7 +48,6 @@ export function createWindowViews(input: WindowViewsInput): WindowViews {
     name: WORLD,
     global: "vantorViews",
   });
-  const { call, tell } = layer;
 
   session.tell("Runtime.addBinding", { name: "vantorViewReport", executionContextName: WORLD });
   session.on("Runtime.bindingCalled", ({ name, payload }) => {
@@ -51,41 +58,43 @@ export function createWindowViews(input: WindowViewsInput): WindowViews {
   });
 
   const previews = createPreviewFrames(session, layer);
-  guardPageFrames({
+  // Left to itself, Ctrl+W in a frame of another host would close the window.
+  guardFrames<FrameReport>({
     connection,
     session,
     guardScript,
     onAttached: previews.attached,
     onDetached: previews.detached,
-    onReport: previews.reported,
+    onReport(report, frame) {
+      if (!isRepeated(report)) previews.reported(frame, report);
+      // The frame may be gone by then.
+      else void repeatInPage(session, frame.outerId, report).catch(() => undefined);
+    },
   });
 
-  async function createTab(id: string): Promise<EmbeddedView> {
-    await call("addTab", id);
-    const tab = await openBrowserTab({
-      web,
-      layer: {
-        show: () => tell("show", id),
-        hide: () => tell("hide", id),
-        remove() {
-          tabs.delete(id);
-          tell("remove", id);
-        },
-        draw: (picture, type) => call("draw", id, picture, type),
-      },
-    });
+  async function createTab(options: TabOptions): Promise<EmbeddedView> {
+    const { id } = options;
+    await layer.call("addTab", id);
+    const guard = await tabGuardScript;
+    const tab = await openBrowserTab({ options, web, guardScript: guard, layer, ui });
     tabs.set(id, tab);
-    return tab;
+    return {
+      ...tab,
+      destroy() {
+        tabs.delete(id);
+        tab.destroy();
+      },
+    };
   }
 
   return {
-    create: (options) =>
-      options.kind === "tab" ? createTab(options.id) : previews.create(options),
+    create: (options) => (options.kind === "tab" ? createTab(options) : previews.create(options)),
     answerRequest: previews.answerRequest,
     refuseDownload: previews.refuseDownload,
     end() {
       previews.end();
       for (const tab of tabs.values()) tab.destroy();
+      tabs.clear();
     },
   };
 }

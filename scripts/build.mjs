@@ -90,8 +90,10 @@ export function buildForNode(out, entries, options = {}) {
 function buildInjectedScripts(out) {
   const entries = [
     "bridge/bridge-script.ts",
+    "desktop/in-page/clipboard-relay.ts",
     "desktop/in-page/frame-guard.ts",
     "desktop/in-page/page-manners.ts",
+    "desktop/in-page/tab-guard.ts",
     "desktop/in-page/view-layer.ts",
     "desktop/in-page/window-ui.ts",
     "main/browser/in-page/agent-hands.ts",

@@ -1,6 +1,7 @@
 import type { FrameReport } from "../frame-reports";
 import { listenLast, refuseBrowserActions } from "./browser-actions";
 import { isForBrowser } from "./browser-keys";
+import { asksForNewWindow, linkAt, type RefusedLink, refuseOtherSchemes } from "./refused-links";
 
 /*
  * Runs in each frame of another host within the window's page, also where scripts are off. What the
@@ -38,15 +39,12 @@ addEventListener("pointermove", reportActivity, { capture: true, passive: true }
 addEventListener("wheel", reportActivity, { capture: true, passive: true });
 
 /** Where a link leads that the browser would not follow within this frame. */
-function refusedLink(event: MouseEvent): FrameReport | undefined {
-  const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-  if (!link?.href) return undefined;
+function refusedLink(event: MouseEvent): RefusedLink | undefined {
+  const link = linkAt(event);
+  if (!link) return undefined;
   const url = link.href;
   if (link.hasAttribute("download")) return { kind: "download", url };
-  const { ctrlKey, metaKey, shiftKey, button } = event;
-  const isElsewhere =
-    ctrlKey || metaKey || shiftKey || button === 1 || /^_blank$/i.test(link.target);
-  if (isElsewhere) return { kind: "newWindow", url };
+  if (asksForNewWindow(event) || /^_blank$/i.test(link.target)) return { kind: "newWindow", url };
   return link.host === location.host ? undefined : { kind: "blocked", url };
 }
 
@@ -59,4 +57,5 @@ function stopRefusedLink(event: MouseEvent) {
 listenLast("click", stopRefusedLink);
 listenLast("auxclick", (event) => event.button === 1 && stopRefusedLink(event));
 
+refuseOtherSchemes(report);
 refuseBrowserActions();

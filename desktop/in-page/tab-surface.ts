@@ -1,5 +1,13 @@
-import type { LayerReport, TabKey } from "../layer-operations";
+import type {
+  LayerReport,
+  PickerRequest,
+  TabKey,
+  TabMouse,
+  TabQuestion,
+} from "../layer-operations";
 import { TAB_KEYS } from "./browser-actions";
+import { contentOf } from "./clipboard";
+import { openTabQuestion } from "./tab-question";
 
 type WithoutId<T> = T extends unknown ? Omit<T, "id"> : never;
 type Report = (what: WithoutId<LayerReport>) => void;
@@ -8,6 +16,12 @@ export interface TabSurface {
   elements: HTMLElement[];
   draw(picture: string, type: string): Promise<void>;
   resized(width: number, height: number): void;
+  look(cursor: string, tooltip: string): void;
+  ask(question: TabQuestion): Promise<string[] | null>;
+  withdraw(): void;
+  /** Where in the window the mouse was last. */
+  pointer(): { x: number; y: number };
+  pick(picker: PickerRequest): void;
 }
 
 /** Not in the standard types yet. */
@@ -24,12 +38,20 @@ export function createTabSurface(report: Report): TabSurface {
   // An input method shows its list beside the field, so the field goes where the user clicks.
   const field = document.createElement("textarea");
   field.setAttribute(TAB_KEYS, "");
-  field.style.cssText =
-    "position:absolute;width:1px;height:20px;padding:0;border:0;opacity:0;resize:none;pointer-events:none";
+  field.ariaLabel = "Web page";
+  field.spellcheck = false;
+  const hidden = "position:absolute;width:1px;height:20px;padding:0;border:0;opacity:0;resize:none";
+  field.style.cssText = `${hidden};pointer-events:none`;
   const context = canvas.getContext("2d", { alpha: false });
+  let question: ReturnType<typeof openTabQuestion> | undefined;
 
+  let pointer = { x: 0, y: 0 };
+  canvas.addEventListener("mousedown", ({ clientX: x, clientY: y }) => {
+    pointer = { x, y };
+  });
   takeMouse(canvas, field, report);
   takeKeys(field, report);
+  takePaste(field, report);
 
   return {
     elements: [canvas, field],
@@ -43,24 +65,37 @@ export function createTabSurface(report: Report): TabSurface {
     resized(width, height) {
       report({ kind: "size", width, height, sharpness: devicePixelRatio });
     },
+    look(cursor, tooltip) {
+      canvas.style.cursor = cursor;
+      canvas.title = tooltip;
+    },
+    async ask(asked) {
+      question?.withdraw();
+      question = openTabQuestion(asked);
+      canvas.after(question.element);
+      // Whoever works elsewhere keeps the keyboard.
+      if (document.activeElement === field) question.focus();
+      return question.answer.finally(() => field.focus({ preventScroll: true }));
+    },
+    withdraw: () => question?.withdraw(),
+    pointer: () => pointer,
+    pick({ type, value, min, max, step }) {
+      const input = Object.assign(document.createElement("input"), { type, min, max, step, value });
+      input.style.cssText = `${hidden};left:${field.style.left};top:${field.style.top}`;
+      field.after(input);
+      input.addEventListener("change", () => report({ kind: "picked", value: input.value }));
+      input.addEventListener("blur", () => input.remove());
+      input.focus({ preventScroll: true });
+      input.showPicker();
+    },
   };
 }
 
 function takeMouse(canvas: HTMLCanvasElement, field: HTMLTextAreaElement, report: Report) {
-  const reportMouse = (type: "mousePressed" | "mouseReleased" | "mouseMoved") => {
-    return (event: MouseEvent) => {
-      const { offsetX: x, offsetY: y, button, buttons, detail: clickCount } = event;
-      report({
-        kind: "mouse",
-        type,
-        x,
-        y,
-        button,
-        buttons,
-        clickCount,
-        modifiers: modifiersOf(event),
-      });
-    };
+  const reportMouse = (type: TabMouse["type"], event: MouseEvent) => {
+    const { offsetX: x, offsetY: y, button, buttons, detail: clickCount } = event;
+    const modifiers = modifiersOf(event);
+    report({ kind: "mouse", type, x, y, button, buttons, clickCount, modifiers });
   };
   canvas.addEventListener("pointerdown", ({ pointerId }) => canvas.setPointerCapture(pointerId));
   canvas.addEventListener("mousedown", (event) => {
@@ -68,10 +103,10 @@ function takeMouse(canvas: HTMLCanvasElement, field: HTMLTextAreaElement, report
     field.style.left = `${event.offsetX}px`;
     field.style.top = `${event.offsetY}px`;
     field.focus({ preventScroll: true });
-    reportMouse("mousePressed")(event);
+    reportMouse("mousePressed", event);
   });
-  canvas.addEventListener("mouseup", reportMouse("mouseReleased"));
-  canvas.addEventListener("mousemove", reportMouse("mouseMoved"));
+  canvas.addEventListener("mouseup", (event) => reportMouse("mouseReleased", event));
+  canvas.addEventListener("mousemove", (event) => reportMouse("mouseMoved", event));
   canvas.addEventListener(
     "wheel",
     (event) => {
@@ -84,32 +119,29 @@ function takeMouse(canvas: HTMLCanvasElement, field: HTMLTextAreaElement, report
 }
 
 /** An input method at work has the key; what comes of it arrives as text. */
-const isComposing = ({ isComposing, keyCode }: KeyboardEvent) =>
+const isForInputMethod = ({ isComposing, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 0 || keyCode === 229;
 
+/** Only the browser itself may hand over what the clipboard holds. */
+const isPaste = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+  ((ctrlKey || metaKey) && key.toLowerCase() === "v") || (shiftKey && key === "Insert");
+
+function keyOf(type: TabKey["type"], event: KeyboardEvent): TabKey {
+  const { key, code, keyCode, location, repeat } = event;
+  return { kind: "key", type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) };
+}
+
 function takeKeys(field: HTMLTextAreaElement, report: Report) {
-  const reportKey = (type: TabKey["type"]) => (event: KeyboardEvent) => {
+  const takeKey = (type: TabKey["type"]) => (event: KeyboardEvent) => {
     // The window's own shortcuts come first.
-    if (isComposing(event) || event.defaultPrevented) return;
+    if (event.target !== field || isForInputMethod(event) || event.defaultPrevented) return;
+    if (type === "keyDown" && isPaste(event)) return;
     event.preventDefault();
-    const { key, code, keyCode, location, repeat } = event;
-    report({
-      kind: "key",
-      type,
-      key,
-      code,
-      keyCode,
-      location,
-      repeat,
-      modifiers: modifiersOf(event),
-    });
-  };
-  const onlyField = (react: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
-    if (event.target === field) react(event);
+    report(keyOf(type, event));
   };
   // After the page's listeners, which are on the document or below it.
-  addEventListener("keydown", onlyField(reportKey("keyDown")));
-  addEventListener("keyup", onlyField(reportKey("keyUp")));
+  addEventListener("keydown", takeKey("keyDown"));
+  addEventListener("keyup", takeKey("keyUp"));
 
   field.addEventListener("compositionupdate", ({ data }) =>
     report({ kind: "composition", text: data, caret: data.length }),
@@ -124,6 +156,28 @@ function takeKeys(field: HTMLTextAreaElement, report: Report) {
     if (data) report({ kind: "text", text: data });
     field.value = "";
   });
+}
+
+function takePaste(field: HTMLTextAreaElement, report: Report) {
+  let key: TabKey | undefined;
+  field.addEventListener("keydown", (event) => {
+    if (isPaste(event)) key = keyOf("keyDown", event);
+  });
+  field.addEventListener("paste", (event) => {
+    event.preventDefault();
+    const { clipboardData } = event;
+    if (!key || !clipboardData) return;
+    void reportPaste(key, clipboardData);
+  });
+
+  async function reportPaste(pressed: TabKey, data: DataTransfer) {
+    const texts = ["text/plain", "text/html"]
+      .map((type) => [type, data.getData(type)])
+      .filter(([, text]) => text !== "");
+    const pictures = [...data.files].filter(({ type }) => type === "image/png");
+    const content = { ...Object.fromEntries(texts), ...(await contentOf(pictures)) };
+    report({ kind: "paste", content, key: pressed });
+  }
 }
 
 /** As the browser's protocol counts them. */

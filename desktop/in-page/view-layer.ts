@@ -134,10 +134,11 @@ const operations: LayerOperations = {
       view.box.style.visibility = "hidden";
     }),
   remove: (id) =>
-    change(id, ({ box, frame, place }) => {
+    change(id, ({ box, frame, tab, place }) => {
       if (place) sizes.unobserve(place);
       // Whoever waits for its document waits no longer.
       frame?.dispatchEvent(new Event("load"));
+      tab?.withdraw();
       box.remove();
       views.delete(id);
     }),
@@ -146,6 +147,11 @@ const operations: LayerOperations = {
       if (frame) frame.style.zoom = String(factor);
     }),
   draw: async (id, picture, type) => views.get(id)?.tab?.draw(picture, type),
+  look: (id, cursor, tooltip) => views.get(id)?.tab?.look(cursor, tooltip),
+  ask: async (id, question) => (await views.get(id)?.tab?.ask(question)) ?? null,
+  withdraw: (id) => views.get(id)?.tab?.withdraw(),
+  pointer: (id) => views.get(id)?.tab?.pointer() ?? { x: 0, y: 0 },
+  pick: (id, picker) => views.get(id)?.tab?.pick(picker),
 };
 
 Object.assign(globalThis, { vantorViews: operations });

@@ -1,0 +1,84 @@
+import type { BrowserConnection, BrowserSession } from "./browser-connection";
+
+/** A frame in a process of its own, which nothing reaches that the page around it is told. */
+export interface GuardedFrame {
+  id: string;
+  session: BrowserSession;
+  /** The frame in the page itself that holds this one, or this one. */
+  outerId: string;
+  parent: GuardedFrame | undefined;
+  /** The frame right around it, which may be one of the page's own. */
+  parentFrameId: string | undefined;
+}
+
+export interface GuardedFramesInput<Report> {
+  connection: BrowserConnection;
+  /** The page's. */
+  session: BrowserSession;
+  guardScript: string;
+  /** Called while the frame still waits for its first script. */
+  onAttached(frame: GuardedFrame): void;
+  onDetached(frame: GuardedFrame): void;
+  onReport(report: Report, from: GuardedFrame, contextId: number): void;
+}
+
+const WORLD = "vantor-guard";
+
+/**
+ * Runs a script before every other one, in a world into which the page's have no way, also where
+ * scripts are off. Its function `vantorReport` ends in `onReport`, with the context it ran in.
+ */
+export function guardSession<Report>(
+  session: BrowserSession,
+  source: string,
+  onReport: (report: Report, contextId: number) => void,
+) {
+  session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+    if (name === "vantorReport") onReport(JSON.parse(payload), executionContextId);
+  });
+  // Else no report would arrive.
+  session.tell("Runtime.enable");
+  session.tell("Runtime.addBinding", { name: "vantorReport", executionContextName: WORLD });
+  session.tell("Page.enable");
+  session.tell("Page.addScriptToEvaluateOnNewDocument", {
+    source,
+    worldName: WORLD,
+    runImmediately: true,
+  });
+}
+
+/** The same for the frames within a page that have processes of their own. */
+export function guardFrames<Report>(input: GuardedFramesInput<Report>) {
+  const { connection, guardScript } = input;
+
+  function watch(session: BrowserSession, parent?: GuardedFrame) {
+    const frames = new Map<string, GuardedFrame>();
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const { targetId: id, parentFrameId } = targetInfo;
+      const outerId = parent?.outerId ?? id;
+      const frame = { id, parent, parentFrameId, outerId, session: connection.session(sessionId) };
+      frames.set(sessionId, frame);
+      // Nothing of this may be waited for: the frame answers only when it runs.
+      guardSession<Report>(frame.session, guardScript, (report, contextId) =>
+        input.onReport(report, frame, contextId),
+      );
+      input.onAttached(frame);
+      watch(frame.session, frame);
+      frame.session.tell("Runtime.runIfWaitingForDebugger");
+    });
+    session.on("Target.detachedFromTarget", ({ sessionId }) => {
+      const frame = frames.get(sessionId);
+      frames.delete(sessionId);
+      connection.forget(sessionId);
+      if (frame) input.onDetached(frame);
+    });
+    session.tell("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    });
+  }
+
+  watch(input.session);
+}

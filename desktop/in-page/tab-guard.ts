@@ -1,0 +1,134 @@
+import type { TabReport } from "../tab-reports";
+import { listenLast } from "./browser-actions";
+import { asksForNewWindow, linkAt, refuseOtherSchemes } from "./refused-links";
+
+/*
+ * Runs in every frame of a web page, before the page's own scripts, in a world of its own. The page is
+ * shown as a picture: what the browser would draw outside of it has to be told.
+ */
+declare function vantorReport(report: string): void;
+
+const report = (what: TabReport) => vantorReport(JSON.stringify(what));
+
+/** Other schemes in frames would raise a question that nobody sees, and the page would wait for ever. */
+function keepSchemesOutOfFrames() {
+  if (document.documentElement || document.contentType !== "text/html") return;
+  const root = document.createElement("html");
+  const policy = document.createElement("meta");
+  policy.httpEquiv = "Content-Security-Policy";
+  policy.content = "frame-src http: https: data: blob:";
+  const head = document.createElement("head");
+  head.append(policy);
+  root.append(head);
+  // The policy holds from here on, whether the element stays or not.
+  document.append(root);
+  root.remove();
+}
+keepSchemesOutOfFrames();
+refuseOtherSchemes((link) => report(link as TabReport));
+
+function stopLinkElsewhere(event: MouseEvent) {
+  const url = linkAt(event)?.href;
+  if (event.defaultPrevented || url === undefined) return;
+  const isFile = url.startsWith("file:");
+  if (!isFile && !asksForNewWindow(event)) return;
+  event.preventDefault();
+  report({ kind: isFile ? "blocked" : "newWindow", url });
+}
+listenLast("click", stopLinkElsewhere);
+listenLast("auxclick", (event) => event.button === 1 && stopLinkElsewhere(event));
+
+// A list that the browser draws in a window of its own is missing in the picture; this one is not.
+const lists = new CSSStyleSheet();
+lists.replaceSync(
+  "select:not([multiple]), ::picker(select) { appearance: base-select !important; }",
+);
+addEventListener("DOMContentLoaded", () => document.adoptedStyleSheets.push(lists));
+
+const FIELDS_WITH_PICKER =
+  "input:is([type=date],[type=time],[type=month],[type=week],[type=datetime-local],[type=color])";
+let picked: HTMLInputElement | undefined;
+
+listenLast("click", (event) => {
+  const [target] = event.composedPath();
+  if (!(target instanceof HTMLInputElement) || !target.matches(FIELDS_WITH_PICKER)) return;
+  if (event.defaultPrevented || target.disabled || target.readOnly || !event.isTrusted) return;
+  event.preventDefault();
+  picked = target;
+  const { type, value, min, max, step } = target;
+  report({ kind: "picker", type, value, min, max, step });
+});
+
+Object.assign(globalThis, {
+  /** Called with what the user has picked. */
+  vantorPicked(value: string) {
+    if (!picked?.isConnected) return;
+    picked.value = value;
+    for (const type of ["input", "change"])
+      picked.dispatchEvent(new Event(type, { bubbles: true }));
+  },
+});
+
+listenLast("contextmenu", (event) => {
+  if (event.defaultPrevented) return;
+  event.preventDefault();
+  const [target] = event.composedPath();
+  const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+  const isEditable = field || (target instanceof HTMLElement && target.isContentEditable);
+  const text = field
+    ? target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)
+    : String(getSelection());
+  report({ kind: "menu", link: linkAt(event)?.href ?? "", text, editable: isEditable });
+});
+
+addEventListener("beforeprint", () => report({ kind: "print" }));
+
+// It swallows the clicks that would end it.
+document.addEventListener("pointerlockchange", () => document.exitPointerLock());
+addEventListener(
+  "keydown",
+  ({ key }) => {
+    if (key === "Escape" && document.fullscreenElement) void document.exitFullscreen();
+  },
+  true,
+);
+
+let look = "";
+
+function reportLook(event: MouseEvent) {
+  const [target] = event.composedPath();
+  if (!(target instanceof Element)) return;
+  const next: TabReport = {
+    kind: "look",
+    cursor: cursorOver(target, event),
+    tooltip: target.closest("[title]")?.getAttribute("title") ?? "",
+  };
+  if (JSON.stringify(next) === look) return;
+  look = JSON.stringify(next);
+  report(next);
+}
+
+/** The browser chooses for itself where the page doesn't. */
+function cursorOver(target: Element, { clientX, clientY }: MouseEvent) {
+  const { cursor } = getComputedStyle(target);
+  if (cursor !== "auto") return cursor;
+  if (target.closest("a[href]")) return "pointer";
+  if (
+    target.matches("input:not([type=button],[type=submit],[type=checkbox],[type=radio]),textarea")
+  ) {
+    return "text";
+  }
+  const text = document.caretPositionFromPoint(clientX, clientY)?.offsetNode;
+  return text instanceof Text && text.parentElement === target ? "text" : "default";
+}
+addEventListener("mousemove", reportLook, { capture: true, passive: true });
+
+if (window === top) {
+  const titles = new MutationObserver(() => report({ kind: "title" }));
+  addEventListener("DOMContentLoaded", () => {
+    report({ kind: "title" });
+    if (document.head) {
+      titles.observe(document.head, { childList: true, subtree: true, characterData: true });
+    }
+  });
+}

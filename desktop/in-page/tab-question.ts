@@ -1,0 +1,64 @@
+import type { TabQuestion } from "../layer-operations";
+import styles from "./window-ui.css";
+
+const sheet = new CSSStyleSheet();
+sheet.replaceSync(styles);
+
+/**
+ * A question of a web page, over its picture alone: the rest of the window works on. Settles with what
+ * stands in the fields, or with null.
+ */
+export function openTabQuestion(question: TabQuestion) {
+  const host = document.createElement("div");
+  host.style.cssText = "position:absolute;inset:0;display:grid;place-items:start center";
+  const root = host.attachShadow({ mode: "open" });
+  root.adoptedStyleSheets = [sheet];
+  root.innerHTML = `<dialog open class="question in-tab" aria-labelledby="title" aria-describedby="text">
+    <form method="dialog">
+      <h2 id="title"></h2>
+      <p id="text"></p>
+      <footer><button class="refuse" type="button"></button><button class="accept"></button></footer>
+    </form>
+  </dialog>`;
+  const part = <E extends HTMLElement>(selector: string) => root.querySelector(selector) as E;
+  part("h2").textContent = question.title;
+  part("p").textContent = question.text;
+  const [accept, refuse] = [part(".accept"), part(".refuse")];
+  accept.textContent = question.accept;
+  refuse.textContent = question.refuse ?? "";
+  refuse.hidden = question.refuse === undefined;
+  const fields = question.fields.map(({ label, value, secret }) => {
+    const field = Object.assign(document.createElement("input"), { value });
+    field.type = secret ? "password" : "text";
+    field.autocomplete = "off";
+    const row = document.createElement("label");
+    row.append(label, field);
+    part("footer").before(row);
+    return field;
+  });
+
+  const answer = new Promise<string[] | null>((resolve) => {
+    const close = (values: string[] | null) => {
+      host.remove();
+      resolve(values);
+    };
+    part("form").addEventListener("submit", (event) => {
+      event.preventDefault();
+      close(fields.map(({ value }) => value));
+    });
+    refuse.addEventListener("click", () => close(null));
+    host.addEventListener("keydown", (event) => {
+      // What is typed here is not meant for the window's own shortcuts, nor for the web page.
+      if (!event.ctrlKey && !event.metaKey && !event.altKey) event.stopPropagation();
+      if (event.key === "Escape") close(null);
+    });
+    host.addEventListener("close", () => close(null));
+  });
+
+  return {
+    element: host,
+    answer,
+    focus: () => (fields[0] ?? accept).focus(),
+    withdraw: () => void host.dispatchEvent(new Event("close")),
+  };
+}

@@ -1,0 +1,42 @@
+import type { LayerOperations, LayerReport } from "./layer-operations";
+import type { PageWorld } from "./page-world";
+import { createTabInput } from "./tab-input";
+import { createTabPicture } from "./tab-picture";
+import { createTabSize } from "./tab-size";
+import type { AttachedTab, WebBrowser } from "./web-browser";
+
+export interface TabScreen {
+  take(report: LayerReport): void;
+  show(): void;
+  hide(): void;
+}
+
+/** A page of the second browser as a picture in the window's page, which takes mouse and keys. */
+export async function createTabScreen(
+  id: string,
+  { connection, session, targetId }: AttachedTab,
+  web: WebBrowser,
+  layer: PageWorld<LayerOperations>,
+): Promise<TabScreen> {
+  const { windowId } = await connection.browser.send("Browser.getWindowForTarget", { targetId });
+  const size = createTabSize(connection.browser, session, windowId);
+  const input = createTabInput(session, web.provideClipboard);
+  const picture = createTabPicture(session, (data, type) => layer.call("draw", id, data, type));
+
+  return {
+    take(report) {
+      if (report.kind === "size") size.change(report);
+      else if (report.kind !== "zoomKey" && report.kind !== "picked") input.take(report);
+    },
+    show() {
+      size.minimise(false);
+      layer.tell("show", id);
+      picture.show();
+    },
+    hide() {
+      layer.tell("hide", id);
+      picture.hide();
+      size.minimise(true);
+    },
+  };
+}
