@@ -80,7 +80,7 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
     parts.cancel.hidden = !isSigningIn;
     parts.signOut.disabled = isSigningIn;
     for (const button of [parts.manage, parts.refreshTeam]) {
-      button.hidden = state === "signed-out";
+      button.hidden = state === "signed-out" || isSigningIn;
       button.disabled = isSigningIn;
     }
     parts.memoryLine.textContent = TEAM_MEMORY_LINES[state];
