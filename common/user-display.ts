@@ -123,3 +123,9 @@ function attachmentIdFromName(path: string): string {
 export function composerFileMention(relativePath: string): string {
   return `@"${relativePath.split(/[/\\]/).filter(Boolean).join("/")}"`;
 }
+
+/** How a file anywhere on the disk is named to an agent, by its whole path. */
+export function absoluteFileMention(path: string): string {
+  const mention = composerFileMention(path);
+  return /^[/\\]/.test(path) ? mention.replace('@"', '@"/') : mention;
+}

@@ -599,3 +599,21 @@ test("questions are answered in their place, and the form survives a refusal", a
   await page.click("text=Submit Answers");
   await expect.poll(sends).toBe(before + 2);
 });
+
+test("a file of another project is named by its whole path", async () => {
+  const { main, page } = stage;
+  main.answers["vantor:files:resolve-reported"] = ({ preferRootId }: { preferRootId: string }) => [
+    { status: "file", rootId: preferRootId, relativePath: "a.ts", absolutePath: "/peer/a.ts" },
+  ];
+  const mention = (rootId: string) =>
+    page.evaluate(
+      (file) =>
+        (
+          globalThis as never as { chat: { insertFileMention(file: unknown): unknown } }
+        ).chat.insertFileMention(file),
+      { rootId, relativePath: "a.ts" },
+    );
+  await mention("root");
+  await mention("peer");
+  await expect.poll(() => stage.look()).toMatchObject({ draft: '@"a.ts" @"/peer/a.ts" ' });
+});

@@ -1,5 +1,6 @@
 import type { KnowledgeSummary } from "../../common/knowledge";
-import type { ProjectSummary } from "../../common/projects";
+import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
+import { absoluteFileMention, composerFileMention } from "../../common/user-display";
 import { createFocusKeeper } from "../shell/keep-focus";
 import { userText } from "../shell/user-text";
 import { createActivityView } from "./activity-view";
@@ -248,6 +249,16 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     redraw();
   }
 
+  /** The chat's agent looks for a relative path in its own project. */
+  async function mentionOf({ rootId, relativePath }: ProjectFileRef): Promise<string> {
+    if (rootId === panel.workspace?.rootId) return composerFileMention(relativePath);
+    const request = { paths: [relativePath], preferRootId: rootId };
+    const [found] = await vantor.files.resolveReported(request).catch(() => []);
+    return found?.status === "file" && found.rootId === rootId
+      ? absoluteFileMention(found.absolutePath)
+      : composerFileMention(relativePath);
+  }
+
   void begin();
   void workspace.refresh();
   void readProviderName();
@@ -275,9 +286,9 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,
-    insertFileMention(relativePath: string) {
+    async insertFileMention(file: ProjectFileRef) {
       hooks.revealComposer();
-      composer.insertFileMention(relativePath);
+      composer.insertMention(await mentionOf(file));
     },
     /** False when the review's chat can't take it now. */
     async insertTerminalReview(review: TerminalReview): Promise<boolean> {

@@ -1,5 +1,4 @@
 import { AGENT_MODES, type AgentMode } from "../../common/agent-status";
-import { composerFileMention } from "../../common/user-display";
 import type { PanelState } from "./chat-state";
 import { canSend } from "./composer-draft";
 import { bindPromptMenu } from "./prompt-menu";
@@ -117,10 +116,10 @@ export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: Co
       prompt.focus();
     },
     focus: () => prompt.focus(),
-    insertFileMention(relativePath: string) {
+    insertMention(file: string) {
       const caret = prompt.selectionStart;
       const needsSpace = /\S$/.test(prompt.value.slice(0, caret));
-      const mention = `${needsSpace ? " " : ""}${composerFileMention(relativePath)} `;
+      const mention = `${needsSpace ? " " : ""}${file} `;
       prompt.setRangeText(mention, caret, caret, "end");
       prompt.setSelectionRange(caret + mention.length, caret + mention.length);
       takeDraft();

@@ -139,12 +139,12 @@ export function createTranscript({ thread, empty, filePaths, sendAnswer }: Trans
   };
 }
 
-/** Below those of the chat, whichever level the agent begins with. They look as it wants them. */
+/** Two levels below what the agent wrote, since the chat has headings of its own. They look as it wants them. */
 function placeHeadings(part: HTMLElement) {
   const headings = [part, ...part.querySelectorAll("h1, h2, h3, h4, h5, h6")];
   for (const heading of headings) {
     const level = Number(/^H([1-6])$/.exec(heading.tagName)?.[1]);
-    if (level) heading.ariaLevel = String(Math.min(6, Math.max(2, level) + 1));
+    if (level) heading.ariaLevel = String(Math.min(6, level + 2));
   }
 }
 

@@ -1,4 +1,5 @@
 import type { FilesystemChange } from "../../common/filesystem-events";
+import type { ProjectFileRef } from "../../common/projects";
 import { askConfirm } from "../shell/dialogs";
 import { settingsError } from "../shell/error-texts";
 import type { PopupMenuEntry } from "../shell/popup-menu";
@@ -17,7 +18,7 @@ export interface EntryHooks {
   onManageScope(): void;
   /** These two are missing while the panel that they lead to is. */
   onFindInFolder?: ((relativePath: string, directory: boolean) => void) | undefined;
-  onSendToChat?: ((relativePath: string) => void) | undefined;
+  onSendToChat?: ((file: ProjectFileRef) => void) | undefined;
 }
 
 interface Context {
@@ -113,7 +114,7 @@ export function createEntryActions({ hooks, listings, tree, open }: Context) {
         ? { label: "Open Folder", run: () => open(entry) }
         : { label: "Open", run: () => hooks.openFile(rootId, relativePath, name) },
       ...(onSendToChat && !isFolder
-        ? [{ label: "Send to Chat", run: () => onSendToChat(relativePath) }]
+        ? [{ label: "Send to Chat", run: () => onSendToChat(entry) }]
         : []),
       {
         label: "Find in Folder",

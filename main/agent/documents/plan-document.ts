@@ -1,7 +1,7 @@
 import { isOneOf } from "../../../common/checks";
 import type { ConversationTurn } from "../../../common/conversations";
 import { PLAN_STATUSES, type PlanStatus } from "../../../common/plans";
-import { composerFileMention } from "../../../common/user-display";
+import { absoluteFileMention } from "../../../common/user-display";
 
 /**
  * A plan is a Markdown document. It may begin with front matter: lines of `key: value` between two
@@ -202,8 +202,5 @@ export function finalAssistantMarkdown(turns: readonly ConversationTurn[]): stri
 
 /** What an agent is told to do with a plan that the user has approved. */
 export function buildApprovedPlanPrompt(planPath: string): string {
-  const mention = composerFileMention(planPath);
-  const isRooted = /^[/\\]/.test(planPath);
-  const absolute = isRooted ? mention.replace('@"', '@"/') : mention;
-  return `Implement the approved plan at ${absolute}. Follow the plan; do not re-plan unless blocked.`;
+  return `Implement the approved plan at ${absoluteFileMention(planPath)}. Follow the plan; do not re-plan unless blocked.`;
 }
