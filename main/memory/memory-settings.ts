@@ -56,11 +56,11 @@ export function createMemorySettings(input: MemorySettingsInput) {
 
   /** There is only one mode left; files may still name the other one. */
   async function get(): Promise<MemorySettingsView> {
-    return view(
-      await file.update((stored) =>
-        stored.mode === "team" ? stored : { ...stored, mode: "team" },
-      ),
-    );
+    const stored = await file
+      .update((current) => (current.mode === "team" ? current : { ...current, mode: "team" }))
+      // A full disk is no reason not to show the settings.
+      .catch(file.load);
+    return view(stored);
   }
 
   async function refuse(message: string): Promise<MemorySettingsAnswer> {

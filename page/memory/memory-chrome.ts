@@ -8,6 +8,8 @@ const POLL_MS = 2000;
 
 interface ChromeHooks {
   onGraph(): void;
+  /** The index holds other documents now. */
+  onIndexed(): void;
   /** Nobody sees the memory any longer. */
   onRest(): void;
 }
@@ -18,7 +20,7 @@ export type MemoryChrome = ReturnType<typeof mountMemoryChrome>;
  * The memory's header: how its index stands, and the button that brings it up to date. It looks again
  * and again, but only while it is seen.
  */
-export function mountMemoryChrome({ onGraph, onRest }: ChromeHooks) {
+export function mountMemoryChrome({ onGraph, onIndexed, onRest }: ChromeHooks) {
   const parts = elements({
     region: "#memory-region",
     dot: "#memory-sync-dot",
@@ -110,6 +112,7 @@ export function mountMemoryChrome({ onGraph, onRest }: ChromeHooks) {
     // The answer comes when all is done: one more look shows what has become of it.
     const index = await vantor.quorle.index().catch(() => NO_INDEX);
     update({ isRunning: false, failure, index });
+    if (failure === "") onIndexed();
     if (hadKeyboard && document.activeElement === document.body) parts.sync.focus();
   }
 

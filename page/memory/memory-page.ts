@@ -131,17 +131,12 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   const openHome = () => searchFor("");
 
   async function recover() {
-    switch (action) {
-      case "manage_scope":
-        return hooks.showEstate();
-      case "configure_memory":
-        return hooks.openMemorySettings();
-      case "reauthenticate":
-        await vantor.account.reauthenticate();
-        break;
-      case "refresh_authentication":
-        await vantor.account.refresh();
-        break;
+    if (action === "manage_scope") return hooks.showEstate();
+    if (action === "configure_memory") return hooks.openMemorySettings();
+    if (action === "reauthenticate") {
+      parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
+      // One that was not completed leaves everything as it was.
+      await vantor.account.reauthenticate().catch(() => undefined);
     }
     await hooks.refreshMemoryLink();
   }

@@ -7,6 +7,7 @@ export function wireAccount(panels: Panels): void {
     onAccountChanged() {
       panels.memorySettings?.refresh();
       panels.memoryChrome?.refresh();
+      panels.memoryPage?.refresh();
     },
   });
 }

@@ -25,7 +25,11 @@ export function wireMemory(panels: Panels): void {
       if (object) void panels.memoryPage?.openDocument(object);
     },
   });
-  panels.memoryChrome = mountMemoryChrome({ onGraph: graph.toggle, onRest: graph.close });
+  panels.memoryChrome = mountMemoryChrome({
+    onGraph: graph.toggle,
+    onIndexed: () => void panels.memoryPage?.refresh(),
+    onRest: graph.close,
+  });
   panels.memorySettings = mountMemorySettings();
   mountQuorle((text) => {
     engineStatus = text;
