@@ -21,21 +21,25 @@ const SHOP = `<!doctype html><title>Shop</title>
 <input type="file" aria-label="Photo">
 <button onclick="say('Hello ' + document.querySelector('#name').value)">Greet</button>
 <button onclick="say(confirm('Really buy?') ? 'Bought' : 'Kept')">Buy</button>
-<iframe src="/inner" width="300" height="100"></iframe>
+<iframe src="/inner" width="300" height="50"></iframe>
+<iframe src="OTHER/inner" width="300" height="50"></iframe>
 <p>Welcome</p>
 <script>
   const say = (text) => { document.querySelector("p").textContent = text; };
   const [name, , photo] = document.querySelectorAll("input");
+  onmessage = ({ data, origin }) => say(data + (origin === location.origin ? " here" : " there"));
   name.onkeydown = ({ key, keyCode }) => say(key + " " + keyCode);
   photo.onchange = async () => say(photo.files[0].name + ": " + await photo.files[0].text());
   document.querySelector("select").onchange = ({ target }) => say("Size " + target.value);
 </script>`;
-const INNER = `<title>Inner</title><button onclick="parent.say('From within')">In</button>`;
+const INNER = `<title>Inner</title><input aria-label="Within" oninput="parent.postMessage(value, '*')">`;
 
 async function openShop(): Promise<string> {
   const server = createServer((request, response) => {
     response.setHeader("Content-Type", "text/html");
-    response.end(request.url === "/inner" ? INNER : SHOP);
+    // To the browser it is another site, which gets a process of its own.
+    const other = `http://localhost:${request.socket.localPort}`;
+    response.end(request.url === "/inner" ? INNER : SHOP.replace("OTHER", other));
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
@@ -96,30 +100,46 @@ interface Node {
   value: string;
 }
 
-test("an agent looks at a tab and operates it, as far as the user allows it", async () => {
+/** A chat beside the shop in a tab, which the agent may operate. */
+async function openAll() {
   const { app, project } = await openChat({ isAllowed: true });
+  await openTab(app, await openShop());
+  const [hidden] = await (await callAll(app, { op: "snapshot" }))();
+  expect(hidden).toMatchObject({ error_code: "tab_not_shared" });
+  await grant(app, true, true);
+  const [{ generation, page }] = await (await callAll(app, { op: "snapshot" }))();
+
+  const all = (name: string): Node[] =>
+    page.nodes.filter(
+      (node: Node) => node.tag !== "label" && [node.name, node.text].includes(name),
+    );
+  const on = (name: string, op: string, more = {}) => {
+    const [found] = all(name);
+    return { op, element: found?.ref, generation, ...more };
+  };
+  const card = app.page.getByRole("group", { name: "Broker approval" });
+  const allow = async (text: string, { forAll = false } = {}) => {
+    await card.getByText(text).first().waitFor();
+    if (forAll) await card.getByText("Remember this decision").click();
+    await card.getByRole("button", { name: "Allow" }).press("Enter");
+  };
+  return { app, project, page, generation, all, on, allow };
+}
+
+/** What the shop has said in each snapshot. */
+const said = (answers: { page?: { nodes: Node[] } }[]) =>
+  answers.flatMap(({ page }) => page?.nodes.find(({ tag }) => tag === "p")?.text ?? []);
+
+test("an agent looks at a tab and operates it, as far as the user allows it", async () => {
+  const { app, project, page, generation, all, on, allow } = await openAll();
   const photo = join(project, "photo.txt");
   writeFileSync(photo, "A cat");
-  await openTab(app, await openShop());
-  const snapshot = { op: "snapshot" };
-  const [hidden] = await (await callAll(app, snapshot))();
-  expect(hidden).toMatchObject({ error_code: "tab_not_shared" });
-
-  await grant(app, true, true);
-  const [{ generation, page }] = await (await callAll(app, snapshot))();
   expect(page).toMatchObject({ title: "Shop", url: expect.stringMatching(/^http:/) });
-  const find = (name: string) =>
-    page.nodes.find(
-      (node: Node) => node.tag !== "label" && [node.name, node.text].includes(name),
-    ) ?? {};
-  expect(find("Secret").value).toBe("[REDACTED]");
-  const on = (name: string, op: string, more = {}) => ({
-    op,
-    element: find(name).ref,
-    generation,
-    ...more,
-  });
+  expect(all("Secret")).toMatchObject([{ value: "[REDACTED]" }]);
+  expect(all("Within")).toMatchObject([{ ref: "f1:el_1" }, { ref: "f2:el_1" }]);
 
+  const snapshot = { op: "snapshot" };
+  const [here, there] = all("Within").map(({ ref: element }) => ({ element, generation }));
   const work = await callAll(
     app,
     on("Your name", "fill", { value: "Ad" }),
@@ -130,19 +150,45 @@ test("an agent looks at a tab and operates it, as far as the user allows it", as
     snapshot,
     on("Your name", "press", { key: "Backspace" }),
     snapshot,
+    { op: "type", value: "a", ...here },
+    snapshot,
+    { op: "type", value: "b", ...there },
+    snapshot,
+    { op: "press", key: "c", ...there },
+    snapshot,
     on("Photo", "files", { paths: [photo] }),
     snapshot,
   );
-  const card = app.page.getByRole("group", { name: "Broker approval" });
-  await card.getByText("Browser fill on 127.0.0.1").waitFor();
-  await card.getByText("Your name").waitFor();
-  await card.getByText("Remember this decision").click();
-  await card.getByRole("button", { name: "Allow" }).press("Enter");
-  await card.getByText("Browser upload of 1 file(s)").waitFor();
-  await card.getByRole("button", { name: "Allow" }).press("Enter");
+  await allow("Browser fill on 127.0.0.1", { forAll: true });
+  await allow("Browser upload of 1 file(s)");
   const answers = await work();
-  const said = answers.flatMap((answer) => answer.page?.nodes.at(-1).text ?? []);
-  expect(said).toEqual(["Hello Ada", "Size l", "Backspace 8", "photo.txt: A cat"]);
-  const fields = answers.flatMap((answer) => answer.page?.nodes[1].value ?? []);
-  expect(fields).toEqual(["Ada", "Ada", "Ad", "Ad"]);
+  expect(said(answers)).toEqual([
+    "Hello Ada",
+    "Size l",
+    "Backspace 8",
+    "a here",
+    "b there",
+    "bc there",
+    "photo.txt: A cat",
+  ]);
+});
+
+test("an agent answers the dialogs that it raises", async () => {
+  const { app, on, allow } = await openAll();
+  const work = await callAll(
+    app,
+    on("Buy", "click"),
+    { op: "snapshot" },
+    { op: "dialog", decision: "accept" },
+    { op: "snapshot" },
+    { op: "dialog", decision: "dismiss" },
+    on("Buy", "click"),
+    { op: "snapshot" },
+  );
+  await allow("Browser click on 127.0.0.1", { forAll: true });
+  await allow("Really buy?");
+  const answers = await work();
+  expect(answers[0]).toMatchObject({ ok: true, dialog: { message: "Really buy?" } });
+  expect(answers[1]).toMatchObject({ ok: false, error_code: "dialog_open" });
+  expect(said(answers)).toEqual(["Bought", "Kept"]);
 });
