@@ -141,32 +141,32 @@ function nowSeconds() {
   return Math.floor(Date.now() / 1000);
 }
 
-/** Optional fields only where they are known. */
-function inFileOrder(job: Job): Job {
-  const { jobId, projectId, conversationId, providerId, model, title, state } = job;
-  const { createdAt, startedAt, completedAt, failure, changedFiles } = job;
-  const { kind, parentJobId, providerSessionId, childJobIds, subagentDecision } = job;
-  const { tokenUsage, memoryContext, events } = job;
-  return {
-    jobId,
-    projectId,
-    conversationId,
-    providerId,
-    model,
-    title,
-    state,
-    createdAt,
-    startedAt,
-    completedAt,
-    failure,
-    changedFiles,
-    ...(kind && { kind }),
-    ...(parentJobId && { parentJobId }),
-    ...(providerSessionId && { providerSessionId }),
-    ...(childJobIds && { childJobIds }),
-    ...(subagentDecision && { subagentDecision }),
-    ...(tokenUsage && { tokenUsage }),
-    ...(memoryContext && { memoryContext }),
-    ...(events && { events }),
-  };
+/** Every field in the order of the file. One that is missing here would be lost on the disk. */
+const FIELDS: Record<keyof Job, "always" | "where known"> = {
+  jobId: "always",
+  projectId: "always",
+  conversationId: "always",
+  providerId: "always",
+  model: "always",
+  title: "always",
+  state: "always",
+  createdAt: "always",
+  startedAt: "always",
+  completedAt: "always",
+  failure: "always",
+  changedFiles: "always",
+  kind: "where known",
+  parentJobId: "where known",
+  providerSessionId: "where known",
+  childJobIds: "where known",
+  subagentDecision: "where known",
+  tokenUsage: "where known",
+  memoryContext: "where known",
+  events: "where known",
+};
+
+function inFileOrder(job: Job): Partial<Job> {
+  const fields = Object.entries(FIELDS) as [keyof Job, string][];
+  const stored = fields.filter(([name, rule]) => rule === "always" || job[name]);
+  return Object.fromEntries(stored.map(([name]) => [name, job[name]]));
 }
