@@ -61,6 +61,8 @@ async function setUp() {
     },
     /** A disk that takes no more of this file. */
     refuseWrites(name: string) {
+      vi.spyOn(console, "warn").mockImplementation(() => undefined);
+      onTestFinished(() => void vi.restoreAllMocks());
       mkdirSync(join(userDataRoot, `${name}.tmp`), { recursive: true });
       return () => rmSync(join(userDataRoot, `${name}.tmp`), { recursive: true });
     },
@@ -333,13 +335,51 @@ test("asks for the system's password once, and again when the user wants somethi
     ...SIGNED_OUT,
     message: "Secure credential storage is unavailable on this system.",
   };
+  const refused = { ...SIGNED_OUT, state: "error" };
   for (const _again of [1, 2, 3]) expect(await account.status()).toEqual(locked);
   expect(await account.backgroundRefresh()).toBe("skipped");
   expect(secretService.questions).toBe(1);
   expect(await account.refresh()).toEqual(locked);
   expect(secretService.questions).toBe(2);
+  const notStored = { ...refused, message: "Could not store the account." };
+  expect(await account.signIn()).toEqual(notStored);
+  expect(await account.reauthenticate()).toEqual({ ...refused, message: locked.message });
   secretService.isOpen = true;
   expect(await account.refresh()).toEqual(ADA);
+});
+
+test("moves tokens of an earlier version out of the keyring when it is open", async () => {
+  const { start, service, userDataRoot } = await setUp();
+  const first = start();
+  await first.signIn();
+  const [, access = "", refresh = ""] = service.secrets;
+  rmSync(join(userDataRoot, "account-credentials"), { recursive: true });
+  const vault = new Map([
+    ["corvendex.access", access],
+    ["corvendex.refresh", refresh],
+  ]);
+  const keyring = (isOpen: boolean) => () => ({
+    isUnlocked: () => isOpen,
+    copySecretForOperation: ({ name }: { name: string }) => Buffer.from(vault.get(name) ?? ""),
+    delete: async (secret: unknown) => vault.delete((secret as { name: string }).name) as never,
+  });
+  expect(await start({ keyring: keyring(false) }).status()).toEqual(SIGNED_OUT);
+  const account = start({ keyring: keyring(true) });
+  expect(await Promise.all([account.status(), account.status()])).toEqual([ADA, ADA]);
+  expect(vault.size).toBe(0);
+  expect(await start().refresh()).toEqual(ADA);
+});
+
+test("quitting waits a moment for a refresh, which would be lost", async () => {
+  const { start, holdTokens, tokenRequests } = await setUp();
+  const account = start();
+  await account.signIn();
+  const letGo = holdTokens();
+  void account.refresh();
+  await vi.waitFor(() => expect(tokenRequests()).toBe(2));
+  setTimeout(letGo, 50);
+  await account.dispose();
+  expect(await start().refresh()).toEqual(ADA);
 });
 
 test("keeps a broken credential file and stays shut until the restart", async () => {

@@ -46,8 +46,6 @@ export interface Panels {
     loadPath(): unknown;
     storePick(kind: "model" | "effort", id: string): unknown;
   };
-
-  // Nobody mounts these yet: the account and memory have no more than their markup in the window.
   augmentations?: Refreshing;
   account?: Refreshing;
   memorySettings?: Refreshing;
