@@ -112,6 +112,32 @@ test("streamed lines reach the disk by themselves, and before anything else does
   expect(text()).toContain("Second");
 });
 
+test("an agent hears again word for word what it was told, and nobody else does", async () => {
+  const { folder, ledger, text } = await openLedger();
+  const words = "Where is the password set?";
+  await ledger.noteAccepted({ ...message, text: words });
+  ledger.noteAssistant(ID, "The secret lies");
+  ledger.noteAssistant(ID, "in b.ts.<!--vantor-title: Find it-->");
+  await ledger.noteAgentEvent(ID, "job-1", "Sub-agent working: Search");
+  await ledger.noteAccepted({ ...message, text: "And now?" });
+  ledger.noteAssistant(ID, "Project access was denied.", { byVantor: true });
+  await ledger.noteAccepted({ ...message, text: "Go on" });
+  expect(ledger.earlierTurns(ID)).toEqual([
+    { role: "user", text: words },
+    { role: "assistant", text: "The secret lies\nin b.ts.\n" },
+    { role: "user", text: "And now?" },
+  ]);
+  expect(text()).not.toMatch(/password|secret/);
+
+  const newId = ID.replaceAll("1", "2");
+  await ledger.fork({ ...message, sourceId: ID, newId });
+  await ledger.noteAccepted({ ...message, id: newId, text: "Go on" });
+  expect(ledger.earlierTurns(newId)[0]?.text).toBe("[redacted]");
+  const { ledger: next } = await openLedger(folder);
+  await next.noteAccepted({ ...message, text: "Go on" });
+  expect(next.earlierTurns(ID)[0]?.text).toBe("[redacted]");
+});
+
 test("a deleted chat stays deleted, whatever is still reported to it", async () => {
   const { ledger } = await openLedger();
   await ledger.noteAccepted({ ...message, text: "Go" });

@@ -25,6 +25,7 @@ import {
   upsertAgentEvent,
 } from "./ledger-changes";
 import { parseConversationLedger } from "./ledger-parser";
+import { createSpokenWords } from "./spoken-words";
 
 export type ConversationLedger = ReturnType<typeof createConversationLedger>;
 
@@ -43,6 +44,7 @@ export function createConversationLedger(userDataRoot: string) {
   let loading: Promise<void> | undefined;
   /** Lines of replies that are not yet in the ledger, by conversation. */
   const streamed = new Map<string, string[]>();
+  const spoken = createSpokenWords();
   /** What was said before in chats that go on from others. Only their agents are told, until the end. */
   const continued = new Map<string, SeedTurn[]>();
 
@@ -88,8 +90,8 @@ export function createConversationLedger(userDataRoot: string) {
 
   const find = (id: string) => liveConversation(current(), id);
 
-  /** What was said in the chat, and in those that it continues. */
-  function spokenTurns(id: string, end?: number): SeedTurn[] {
+  /** What was written down of the chat, and of those that it continues. */
+  function writtenTurns(id: string, end?: number): SeedTurn[] {
     const own = (find(id)?.turns ?? []).slice(0, end).filter(({ kind }) => !kind);
     return [...(continued.get(id) ?? []), ...own.map(({ role, text }) => ({ role, text }))];
   }
@@ -117,10 +119,19 @@ export function createConversationLedger(userDataRoot: string) {
     /** The user has opened or begun this chat. */
     noteActive: (id: string) => change((all, now) => rememberChat(all, id, now)),
 
-    noteAccepted: (turn: AcceptedTurn) => change((all, now) => acceptTurn(all, turn, now)),
+    noteAccepted: (turn: AcceptedTurn) =>
+      change((all, now) => {
+        const { id, text } = turn;
+        spoken.noteUser(id, text, liveConversation(all, id)?.turns.length ?? 0);
+        return acceptTurn(all, turn, now);
+      }),
 
-    /** One line of a reply, as the provider sent it. Never fails, and nobody needs to wait for it. */
-    noteAssistant(id: string, line: string): void {
+    /**
+     * One line of a reply, as the provider sent it, or of what Vantor has to say in its place. Never
+     * fails, and nobody needs to wait for it.
+     */
+    noteAssistant(id: string, line: string, { byVantor = false } = {}): void {
+      if (!byVantor) spoken.noteAgent(id, line);
       const lines = streamed.get(id);
       if (lines) lines.push(line);
       else streamed.set(id, [line]);
@@ -136,6 +147,7 @@ export function createConversationLedger(userDataRoot: string) {
 
     noteDeleted(id: string): Promise<void> {
       continued.delete(id);
+      spoken.forget(id);
       return change((all, now) => deleteConversation(all, id, now));
     },
 
@@ -149,15 +161,15 @@ export function createConversationLedger(userDataRoot: string) {
     movePlan: (from: string, to: string) => change((all, now) => movePlan(all, from, to, now)),
 
     fork(fork: Fork): Promise<void> {
-      continued.set(fork.newId, spokenTurns(fork.sourceId));
+      continued.set(fork.newId, writtenTurns(fork.sourceId));
       return change((all, now) => forkConversation(all, fork, now));
     },
     /** For an agent that doesn't know the chat. The newest message is the one that it gets. */
-    earlierTurns: (id: string): SeedTurn[] =>
-      spokenTurns(
-        id,
-        find(id)?.turns.findLastIndex(({ role }) => role === "user"),
-      ),
+    earlierTurns(id: string): SeedTurn[] {
+      const { before = 0, turns = [] } = spoken.find(id) ?? {};
+      const newest = turns.findLastIndex(({ role }) => role === "user");
+      return [...writtenTurns(id, before), ...turns.slice(0, Math.max(0, newest))];
+    },
 
     /** Settles when nothing waits for the disk any longer. */
     flush: file.save,

@@ -123,8 +123,8 @@ export interface ProviderTurn {
   /** ChatGPT only. */
   subagentsAllowed?: boolean;
 
-  /** One line of the reply, without its line feed. */
-  onText(line: string): void;
+  /** One line of the reply, without its line feed; or why there is none, in Vantor's words. */
+  onText(line: string, by?: "vantor"): void;
   /** The last report counts. */
   onUsage(usage: UsageDelta): void;
   onActivity(signal: ActivitySignal): void;

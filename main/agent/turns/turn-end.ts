@@ -66,9 +66,9 @@ export function createTurnEnds(
     if (close(turn, "failed")) refuseMessage(turn.conversationId, refusal);
   }
 
-  /** The same for a message that has not even become a turn. */
+  /** Tells the user why a message reaches no agent, also when it has not even become a turn. */
   function refuseMessage(conversationId: string, { text, status, passing }: TurnRefusal): void {
-    if (text) events.say(conversationId, text, { keep: !passing });
+    if (text) events.say(conversationId, text, { keep: !passing, byVantor: true });
     // The list of chats shows how the last attempt went, not the one before it.
     void quietly(() => ledger.noteOutcome(conversationId, "failed"));
     events.tell(conversationId, "status", status);

@@ -24,7 +24,7 @@ export function createTurnEvents(
   }
 
   /** A line for the chat. What the host says about plans is shown but not kept. */
-  function say(conversationId: string, text: string, { keep = true } = {}): void {
+  function say(conversationId: string, text: string, { keep = true, byVantor = false } = {}): void {
     const lane = lanes.ensure(conversationId);
     lane.hasHistory = true;
     const line = lane.turn?.mendText?.(text) ?? text;
@@ -32,7 +32,7 @@ export function createTurnEvents(
     const shown = visibleAssistantLines(line);
     if (keep) {
       if (lane.turn) noteReply(lane.turn, shown);
-      ledger.noteAssistant(conversationId, line);
+      ledger.noteAssistant(conversationId, line, { byVantor });
     }
     // What isn't kept is no part of the reply, which may end within a list.
     if (!keep) emit({ conversationId, kind: "text", text: "" });

@@ -123,7 +123,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       ...fields,
       earlierTurns: ledger.earlierTurns(conversationId),
       openTools: () => turn.openTools?.(),
-      onText: (line) => hear(turn, line),
+      onText: (line, by) => hear(turn, line, by === "vantor"),
       onUsage: (delta) => {
         usage = delta;
       },
@@ -151,8 +151,8 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
   }
 
   /** What a turn says after its end is for nobody. */
-  function hear(turn: Turn, line: string) {
-    if (lanes.isCurrent(turn)) events.say(turn.conversationId, line);
+  function hear(turn: Turn, line: string, byVantor = false) {
+    if (lanes.isCurrent(turn)) events.say(turn.conversationId, line, { byVantor });
   }
 
   function deliveredPrompt({ conversationId, mode }: Turn, { text }: TurnMessage, p: PreparedTurn) {

@@ -52,7 +52,7 @@ export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsI
     const { signal, cwd, mode, text, onText, onActivity, onPlanSubmission } = turn;
     const file = await claude();
     if (file === undefined) {
-      turn.onText("Connect Claude Account in Settings.");
+      turn.onText("Connect Claude Account in Settings.", "vantor");
       return "failed";
     }
     const place = { ...adapter, home: homeOf(env), searchPath: env.PATH ?? "" };

@@ -148,7 +148,7 @@ export function createCodexKeeper(input: CodexKeeperInput) {
     const obstacle = await input.obstacle(isReady);
     if (turn.signal.aborted) return "cancelled";
     if (obstacle || !running) {
-      turn.onText(obstacle ?? "Codex could not start.");
+      turn.onText(obstacle ?? "Codex could not start.", "vantor");
       return "failed";
     }
     turn.openTools?.();
