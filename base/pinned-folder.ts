@@ -44,7 +44,7 @@ export async function inPinnedFolder<T>(
   }
 }
 
-/** The same for an entry of a folder, which may be missing. */
+/** Runs the task on an entry, which may be missing, of a folder that can't be swapped meanwhile. */
 export function atPinnedPath<T>(path: string, task: (path: string) => Promise<T>): Promise<T> {
   return inPinnedFolder(dirname(path), (folder) => task(join(folder, basename(path))));
 }

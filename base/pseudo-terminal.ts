@@ -65,7 +65,7 @@ const OFFER_AGAIN_MS = 5;
 const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
 /** A shell that is hurried leaves its background programs behind. */
 const GOODBYE_MS = 300;
-/** The same on Linux and macOS. */
+/** These numbers are equal on Linux and macOS. */
 const F_SETFD = 2;
 const FD_CLOEXEC = 1;
 

@@ -13,7 +13,7 @@ export function createSerialQueue(): SerialQueue {
   };
 }
 
-/** The same for tasks of which a few may run side by side. */
+/** Runs a few tasks side by side; the others wait in their order. */
 export function createLimitedQueue(atOnce: number): SerialQueue {
   const waiting: (() => void)[] = [];
   let free = atOnce;

@@ -10,7 +10,7 @@ export function visibleAssistantLines(lines: string): string {
   return marker < 0 ? lines : lines.slice(0, marker);
 }
 
-/** The same for a text that may end within the marker. */
+/** A text without the title marker, within which it may end. */
 export function visibleAssistantText(text: string): string {
   if (text.includes(TITLE_PREFIX)) return visibleAssistantLines(text);
   for (let length = 1; length < TITLE_PREFIX.length; length += 1) {

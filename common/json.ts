@@ -9,7 +9,7 @@ export function parsedJson(text = ""): unknown {
   }
 }
 
-/** The same for a text that holds anything but an object. */
+/** Nothing also for a text that holds anything but an object. */
 export function parsedObject(text?: string): Record<string, unknown> | undefined {
   const value = parsedJson(text);
   return isPlainObject(value) ? value : undefined;

@@ -55,7 +55,7 @@ export function tool(
   };
 }
 
-/** The same tool with the annotations of one that changes something. */
+/** Gives a tool the annotations of one that changes something. */
 export function changing(descriptor: ToolDescriptor): ToolDescriptor {
   const annotations = { ...descriptor.annotations, readOnlyHint: false, idempotentHint: false };
   return { ...descriptor, annotations };

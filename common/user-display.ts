@@ -100,7 +100,7 @@ export function visibleUserText(text: string): string {
   return parseUserDisplay(text).text;
 }
 
-/** The same message without the paths of the copies. */
+/** A message without the paths of its attachments' copies. */
 export function redactAttachmentPaths(text: string): string {
   if (!text.includes(OPENING_TAG)) return text;
   const { text: words, attachments } = parseUserDisplay(text);

@@ -18,7 +18,7 @@ export function parseWebAddress(typed: string): string | undefined {
   return url && isWeb(url) && url.hostname !== "" ? url.href : undefined;
 }
 
-/** The same for browser tabs, which may be blank as well. */
+/** The address that a browser tab opens for what was typed. A tab may be blank as well. */
 export function normalizeBrowserUrl(typed: string): string | undefined {
   return typed.trim().toLowerCase() === BLANK_PAGE ? BLANK_PAGE : parseWebAddress(typed);
 }

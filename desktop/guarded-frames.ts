@@ -47,7 +47,7 @@ export function guardSession<Report>(
   });
 }
 
-/** The same for the frames within a page that have processes of their own. */
+/** Puts the guard into the frames within a page that have processes of their own. */
 export function guardFrames<Report>(input: GuardedFramesInput<Report>) {
   const { connection, guardScript } = input;
 

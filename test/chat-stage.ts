@@ -120,7 +120,7 @@ export async function openChatStage({
     ...stage,
     main,
     event: (event: AgentEvent) => push("vantor:agent:event", event),
-    /** The same for several lines of the reply, and for texts of the other kinds. */
+    /** An event that is a text: lines of the reply, a status or an exit. */
     hear: (id: string, kind: "text" | "status" | "exit", text: string) =>
       push("vantor:agent:event", { conversationId: id, kind, text }),
     type: (text: string) => page.fill("#agent-prompt", text),

@@ -69,7 +69,7 @@ const own = await watchFrames(
 );
 await app.stop();
 
-/** The same lines as bare text. */
+/** The plain peer: the lines as bare text. */
 const stage = await openStage({
   markup: `<textarea id="agent-prompt"></textarea>
     <pre class="agent-thread" style="height: 800px; overflow: auto"></pre>`,

@@ -66,7 +66,7 @@ test("quits also when nobody reads its log any more", async () => {
   const app = await startApp({ env: { NODE_OPTIONS } });
   app.process.stdout?.destroy();
   app.process.stderr?.destroy();
-  // The same process answers the window, also when some lines of the log are lost.
+  // One process answers the window, also when some lines of the log are lost.
   await app.page.waitForTimeout(500);
   await app.page.evaluate("vantor.settings.get()");
   await app.stop();

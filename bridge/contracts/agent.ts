@@ -39,7 +39,7 @@ export interface AgentRequests {
   "vantor:agent:openChat": (request: ConversationRequest) => AgentStatus;
   "vantor:agent:deleteChat": (request: ConversationRequest) => AgentStatus;
 
-  /** The same as the plan action "execute". */
+  /** Does what the plan action "execute" does. */
   "vantor:agent:build-plan": () => AgentStatus;
   "vantor:agent:plan-action": (request: { action: PlanAction }) => AgentStatus;
   "vantor:agent:plan-read": () => PlanPreview;

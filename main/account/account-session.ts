@@ -73,7 +73,7 @@ export function createAccountSession(input: AccountSessionInput) {
     return { status: isOffline ? offlineStatus(file) : signedIn(file) };
   }
 
-  /** The same once changes under way have reached the files. Must not itself be one of them. */
+  /** Looks once changes under way have reached the files. Must not itself be one of them. */
   async function lookSettled(): ReturnType<typeof look> {
     await inTurn(() => undefined);
     const mine = era;

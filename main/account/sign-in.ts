@@ -16,7 +16,7 @@ export type SignIn = ReturnType<typeof createSignIn>;
 /** One sign-in at a time. A new one, or a sign-out, ends what is left of the one before. */
 export function createSignIn({ session, origin, openBrowser, browserMs }: SignInInput) {
   let newest: AbortController | undefined;
-  /** The same while its browser is waited for. */
+  /** The sign-in whose browser is waited for. */
   let waiting: AbortController | undefined;
 
   function endAll() {

@@ -206,7 +206,7 @@ export function createAgentHost(input: AgentHostInputs) {
   return {
     /** At once, for whoever shows or checks it; a plan is known only once the ledger is loaded. */
     status: () => statusOf(active.id),
-    /** The same once everything is known. */
+    /** The status once everything is known. */
     async currentStatus(): Promise<AgentStatus> {
       await quietly(ledger.ready);
       return statusOf(active.id);

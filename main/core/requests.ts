@@ -23,7 +23,7 @@ export function handle<C extends ChannelName, T>(
   });
 }
 
-/** The same inside the global queue: it parses first, then waits its turn. */
+/** Answers a channel inside the global queue: it parses first, then waits its turn. */
 export function handleInTurn<C extends ChannelName, T>(
   channel: C,
   parse: (payload: unknown) => T,

@@ -77,7 +77,7 @@ function explain({ phase, cause }: McpHandshakeError): {
 const EXPIRY_MARGIN_MS = 30_000;
 const SIGN_IN_AGAIN = "Authentication expired or was revoked. Reauthenticate.";
 
-/** The same with a stored credential, which is renewed once where that helps. */
+/** Tries an address with a stored credential, which is renewed once where that helps. */
 export async function probeStoredCredential(
   url: string,
   name: string,

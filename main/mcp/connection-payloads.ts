@@ -139,7 +139,7 @@ export function readMcpPolicy({ id, policy }: { id: string; policy: object }): M
   try {
     if (isUuid(id)) return parseConnectionPolicy(policy);
   } catch {
-    // The same text, whatever is wrong with it.
+    // One text, whatever is wrong with it.
   }
   throw new Error(REJECTED_POLICY);
 }

@@ -11,7 +11,7 @@ import { isMissing } from "./root-jail";
  * this process dies meanwhile: it may hold the only copy of what was to be saved.
  */
 const TEMPORARY_NAME = /^\.vantor-save-[0-9a-f-]{36}\.tmp$/;
-/** The same for git. */
+/** Matches those temporary files in git's own patterns. */
 export const SAVE_TEMPORARIES = ".vantor-save-*.tmp";
 
 export function isSaveTemporary(name: string): boolean {

@@ -178,7 +178,7 @@ function unlessCanceled<T>(work: Promise<T>, canceled: AbortSignal, otherwise: T
 
 const readIdentity = createFolderProbe(readProjectIdentity);
 
-/** The same for every project: it is about the account and this computer. */
+/** One answer for all projects: it is about the account and this computer. */
 function resolveMemoryBaseline(
   { account, services }: AccountServices,
   quorle: QuorleState,

@@ -56,7 +56,7 @@ export function createFolderRegistry<Flag extends string>(options: FolderRegistr
 
   return {
     load: () => store.load(),
-    /** The same folder is registered once, by whatever path it was picked. */
+    /** A folder is registered once, by whatever path it was picked. */
     async add(picked: string) {
       const path = await pickedFolder(picked);
       const added = { id: randomUUID(), path, [flag]: true } as Folder;

@@ -220,7 +220,7 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
 
   return {
     authorize,
-    /** The same question without asking the user. */
+    /** Whether the turn has access by now. Never asks the user. */
     isAuthorized,
     finishTurn(conversationId: string, turnId: number): void {
       finished.add(nameOfTurn(conversationId, turnId));

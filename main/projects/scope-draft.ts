@@ -184,7 +184,7 @@ function discoveryView({
   };
 }
 
-/** The same order on every system, whatever its language. */
+/** Sorts alike on every system, whatever its language. */
 function byCodeUnits(one: string, other: string): number {
   const [left, right] = [one.toUpperCase(), other.toUpperCase()];
   return left < right ? -1 : left > right ? 1 : 0;

@@ -74,7 +74,7 @@ export function loginShellPath(): Promise<string | undefined> {
   return known.value;
 }
 
-/** The same for whoever can do without: nothing when the shell is not ready by then. */
+/** The search path for whoever can do without it: nothing when the shell is not ready by then. */
 export function cachedLoginShellPath(): Promise<string | undefined> {
   return new Promise((resolve) => {
     const limit = setTimeout(resolve, SHELL_LIMIT_MS, undefined);

@@ -30,7 +30,7 @@ export function createActivityView(parts: ActivityParts, files?: ReportedFileAct
   let timer: ReturnType<typeof setInterval> | undefined;
 
   function show(next: ShownActivity | undefined) {
-    // The same paths are other files there.
+    // Equal paths are other files there.
     if (next?.projectId !== projectId) parts.changedFiles.replaceChildren();
     projectId = next?.projectId;
     shown = next;
@@ -67,12 +67,12 @@ export function createActivityView(parts: ActivityParts, files?: ReportedFileAct
   return { show };
 }
 
-/** The same text again would be announced again. */
+/** Screen readers would announce a text again that is set again. */
 function setText(element: HTMLElement, text: string) {
   if (element.textContent !== text) element.textContent = text;
 }
 
-/** The same rows are left alone: what is being clicked must not be another element by then. */
+/** Rows that have not changed are left alone: what is being clicked must not be another element by then. */
 function setRows(host: HTMLElement, texts: string[], draw: () => HTMLElement[]) {
   const { children } = host;
   const isSame =

@@ -92,7 +92,7 @@ export function mountAttachments(panel: PanelState, parts: AttachmentParts, redr
     draw() {
       const { current, attachments } = panel;
       const next = JSON.stringify([current?.id, attachments]);
-      // The same files are left alone: one may just be being clicked.
+      // What has not changed is left alone: one may just be being clicked.
       if (!current || next === drawn) return;
       drawn = next;
       row.hidden = attachments.length === 0;

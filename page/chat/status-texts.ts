@@ -56,7 +56,7 @@ export function mapAgentNotice(text: string): StatusKey | undefined {
   return isUnwired(text) ? "unwired" : undefined;
 }
 
-/** The same for a text of the reply. There an agent may write whatever it likes, so only few count. */
+/** The status that a text of the reply tells. An agent may write whatever it likes, so only few count. */
 export function textNotice(text: string): StatusKey | undefined {
   if (Object.hasOwn(TEXT_NOTICES, text)) return TEXT_NOTICES[text];
   return /^Provider \S+ is installed but its turn protocol is not wired$/.test(text)

@@ -23,7 +23,7 @@ export function splitMarkdownDiagrams(markdown: string): DiagramSegment[] {
   return splitBelowHeading(markdown, "").segments;
 }
 
-/** The same for a piece of a longer text: takes and gives the nearest heading above. */
+/** Parts a piece of a longer text: takes and gives the nearest heading above. */
 export function splitBelowHeading(
   markdown: string,
   headingAbove: string,

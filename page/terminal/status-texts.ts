@@ -34,7 +34,7 @@ function isFitReview(message: string) {
   );
 }
 
-/** The same for the settings page, which shows short texts of any kind that hold no path. */
+/** What the settings page says of a failure: short texts of any kind that hold no path. */
 export function terminalSettingsFailure(message: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
   const text = message.replace(/[\0-\x1f\x7f]/g, "").trim();

@@ -121,7 +121,7 @@ export function updateNoticeModel(
   }
 }
 
-/** The same for the About dialog, which always has a button. */
+/** What the About dialog says of updates. It always has a button. */
 export function updateAboutModel(status: UpdateStatus): UpdateAboutModel {
   const { status: text, action } = updateUiModel(status);
   const { progress, buttons = [] } = updateNoticeModel(status, null) ?? {};

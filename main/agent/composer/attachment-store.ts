@@ -46,7 +46,7 @@ export function createAttachmentStore(userDataRoot: string) {
     return isInside ? realBase : undefined;
   }
 
-  /** The same for one conversation. */
+  /** Where the files of one conversation lie; nothing when a link leads there. */
   async function folderOf(conversationId: string): Promise<string | undefined> {
     const realBase = await secureBase();
     return realBase && ownFolder(join(realBase, conversationKey(conversationId)));

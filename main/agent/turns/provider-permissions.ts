@@ -134,7 +134,7 @@ export function addReadOnlyRoots(
   };
 }
 
-/** The same narrowing for the Codex providers. */
+/** Narrows the permission of a Codex turn to what the user has granted. */
 export function chatGptPermission(
   policy: ChatGptPermission,
   access: TurnProjectAccess | null,

@@ -38,7 +38,7 @@ export function mcpServerIdentity({
 
 const MAX_HASHED_DEPTH = 40;
 
-/** The same for the same definition, in whatever order its members come. */
+/** Equal for equal definitions, in whatever order their members come. */
 export function mcpDefinitionHash(definition: McpToolDefinition): string {
   const { name, description = null, inputSchema = null, annotations = null } = definition;
   return sha256(canonicalJson({ name, description, inputSchema, annotations }, MAX_HASHED_DEPTH));

@@ -43,7 +43,7 @@ const VERB_CLASSES: readonly (readonly [VerbClass, ReadonlySet<string>])[] = [
   ["read", READ_VERBS],
 ];
 
-/** The same for create-issue, create_issue and createIssue. */
+/** The words of a tool's name: create-issue, create_issue and createIssue have two. */
 export function nameWords(text: string): string[] {
   return (
     text

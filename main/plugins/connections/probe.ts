@@ -77,7 +77,7 @@ export function afterTest(
   return { ...tested, account, identity, granted_permissions, denied_permissions };
 }
 
-/** The same for its working configuration, whose resources are then known anew. */
+/** What a connection's own configuration has shown in use: its resources are known anew. */
 export function afterUse(
   connection: PluginConnection,
   result: PluginProbeResult,

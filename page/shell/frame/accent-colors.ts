@@ -72,7 +72,7 @@ export function lightAccentStyles(accent: RgbaColor): Record<string, string> {
   };
 }
 
-/** The same hue, only as dark as the contrast asks for. */
+/** Keeps the hue, and makes it only as dark as the contrast asks for. */
 function darkenUntil(color: RgbaColor, surface: RgbaColor, minimum: number) {
   const opaque = { ...color, a: 255 };
   if (contrastRatio(opaque, surface) >= minimum) return opaque;
