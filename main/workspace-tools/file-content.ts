@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 
 const MAX_LINE_BYTES = 16 * 1024;
 
-/** The same for a text whose lines end in another way. */
+/** Tells a text from another, whichever way its lines end. */
 export function contentVersion(text: string): string {
   return createHash("sha256").update(text.replaceAll("\r\n", "\n")).digest("hex");
 }
