@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { isSignedIn } from "../../common/account";
 import { vantorRootFor } from "../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../services";
 import { createDocumentBodies } from "./document-body";
@@ -60,11 +59,9 @@ export function createMemoryDocumentServices(
       : path;
   }
 
-  /** Who is not signed in doesn't wait for how it stands. */
   async function hostedMemory() {
-    const account = later().requireAccount();
-    if (!isSignedIn(await account.status())) return undefined;
-    return (await later().memorySurface.read()).remoteOnline ? account : undefined;
+    const { remoteOnline } = await later().memorySurface.read();
+    return remoteOnline ? later().requireAccount() : undefined;
   }
 
   return {
