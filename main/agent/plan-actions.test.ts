@@ -184,6 +184,22 @@ test("a plan is offered again when the crash came before its chat knew that it h
   expect(await next.host.buildPlan()).toMatchObject({ state: "running" });
 });
 
+test.each([
+  ["in_queue", "in_queue"],
+  ["backlog", undefined],
+] as const)(
+  "a chat finds its plan when the crash came right after its move to %s",
+  async (status, offered) => {
+    const stage = await openWithPlan();
+    await stage.host.stopAll();
+    await stage.inputs.appTree.setPlanStatus(`plans/draft/${plan}`, status);
+    const next = await openAgentHost({ folder: stage.folder, projects: [] });
+    await next.host.history();
+    await expect.poll(() => next.host.status().planCta?.status).toBe(offered);
+    if (offered) expect(await next.host.readPlan()).toMatchObject({ name: plan });
+  },
+);
+
 test("two chats that finish the same plan at once keep both", async () => {
   const stage = await openAgentHost();
   const steps: AgentStep[] = [{ waitMs: 10 }, { say: `---\nname: bell\n---\n\n${PLAN}` }];

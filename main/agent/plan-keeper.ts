@@ -107,6 +107,22 @@ export function createPlanKeeper(
         }
       });
     }
+    await leadChatsToTheirPlans();
+  }
+
+  /** Vantor may have ended when a plan had moved, and the chat that offers it did not know yet. */
+  async function leadChatsToTheirPlans(): Promise<void> {
+    for (const { id } of (await ledger.history()).conversations) {
+      const plan = ledger.planCta(id);
+      if (!plan || (await appTree.planArtifactExists(plan.relativePath))) continue;
+      for (const status of PLAN_STATUSES) {
+        const path = `${planRelativeDirectory(status)}/${planDisplayName(plan.relativePath)}`;
+        if (!(await appTree.planArtifactExists(path))) continue;
+        const isPutAway = status === "backlog" || status === "done";
+        await (isPutAway ? ledger.putPlanAway(id, path) : ledger.assignLastPlan(id, path));
+        break;
+      }
+    }
   }
 
   return { persistCompletedPlan, settleExecutingPlan, recoverOrphanedExecutions };
