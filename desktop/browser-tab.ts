@@ -11,6 +11,7 @@ import { createTabNetwork } from "./tab-network";
 import { createTabQuestions } from "./tab-questions";
 import type { TabReport } from "./tab-reports";
 import { createTabScreen } from "./tab-screen";
+import { createTabTools } from "./tab-tools";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
 
@@ -43,6 +44,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
     onGone: () => emit({ kind: "crashed" }),
   });
   const { connection, session, targetId } = tab;
+  const tools = createTabTools(id, tab, web, layer);
   const questions = createTabQuestions({
     session,
     ask: (question) => layer.call("ask", id, question),
@@ -62,7 +64,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
     pointer: () => layer.call("pointer", id),
     provideClipboard: async () => web.provideClipboard(await ui.readClipboard()),
     openLink: (url) => emit({ kind: "newWindow", url }),
-    openDevTools: undefined,
+    openDevTools: options.hasDevTools ? () => tools.toggle() : undefined,
   });
   const frames = createTabFrames({
     connection,
@@ -118,6 +120,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
   return {
     ...history,
     take(report) {
+      if (report.id !== id) return tools.take(report);
       if (report.kind !== "picked") return screen.take(report);
       picker?.session.tell("Runtime.evaluate", {
         expression: `vantorPicked(${JSON.stringify(report.value)})`,
@@ -128,15 +131,24 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
       const { errorText } = await session.send("Page.navigate", { url });
       if (errorText !== undefined) throw new Error(errorText);
     },
-    show: screen.show,
-    hide: screen.hide,
+    show() {
+      layer.tell("show", id);
+      screen.show();
+      tools.show();
+    },
+    hide() {
+      layer.tell("hide", id);
+      screen.hide();
+      tools.hide();
+    },
     destroy() {
       isEnding = true;
+      tools.close();
       layer.tell("remove", id);
       web.closeTab(tab);
     },
     zoom: () => undefined,
-    openDevTools: () => undefined,
+    openDevTools: tools.toggle,
     send: session.send,
     frames: frames.list,
     on(listener) {

@@ -18,6 +18,8 @@ export type ViewOptions = TabOptions | PreviewOptions;
 export interface TabOptions {
   kind: "tab";
   id: string;
+  /** Offers the developer tools in the menu of a right click. */
+  hasDevTools?: boolean;
 }
 
 /** One of the user's files. It reaches nothing but what `serve` answers. */
@@ -51,8 +53,9 @@ export interface EmbeddedView {
   /** The page stays as it is. */
   hide(): void;
   destroy(): void;
+  /** Of a preview. */
   zoom(factor: number): void;
-  /** The browser's developer tools, within the view's place. */
+  /** Opens a tab's developer tools below its page, or closes them again. */
   openDevTools(): void;
   /** A command to the top frame's debugging session. */
   send: BrowserSession["send"];

@@ -2,6 +2,8 @@
 export interface LayerOperations {
   addFrame(id: string, frame: FrameMarkup): void;
   addTab(id: string): void;
+  /** Another picture in the lower part of a tab's place. */
+  addTools(id: string, toolsId: string): void;
   /** Loads the frame, anew if it has an address already. Settles when the document is there. */
   load(id: string, url: string): Promise<void>;
   /** Settles when the frame has its next document. */

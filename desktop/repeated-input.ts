@@ -9,7 +9,8 @@ const REPEAT: Record<Input["kind"], string> = {
     this.dispatchEvent(new PointerEvent("pointerdown", event));
     this.dispatchEvent(new MouseEvent("click", event));
   }`,
-  activity: `function (event) { this.dispatchEvent(new PointerEvent("pointermove", event)); }`,
+  // The page takes no event of a script for a user, and this says that there is one.
+  activity: "function () { vantor.keyring.noteActivity(); }",
 };
 
 export const isRepeated = (report: FrameReport): report is Input => report.kind in REPEAT;

@@ -10,8 +10,13 @@ export function createTabHistory(
   session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
     if (frameId === mainFrameId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
   });
+  let hasBegun = false;
   session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.id === mainFrameId) void report();
+    if (frame.id !== mainFrameId) return;
+    // The empty page that the tab began with is no place to go back to.
+    if (!hasBegun) session.tell("Page.resetNavigationHistory");
+    hasBegun = true;
+    void report();
   });
   session.on("Page.navigatedWithinDocument", () => void report());
 

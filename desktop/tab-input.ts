@@ -3,7 +3,7 @@ import type { BrowserSession } from "./browser-connection";
 import type { ClipboardContent, TabInputReport, TabKey, TabMouse } from "./layer-operations";
 
 const BUTTONS: Protocol.Input.MouseButton[] = ["left", "middle", "right", "back", "forward"];
-/** The same in the number that says what is held down. */
+/** Their bits in the number that says what is held down. */
 const BUTTON_BITS = [1, 4, 2];
 /** Ctrl and Meta. */
 const CHORD = 2 | 4;

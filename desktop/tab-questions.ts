@@ -19,8 +19,6 @@ export interface TabQuestions {
   signIn(
     challenge: Protocol.Fetch.AuthChallenge,
   ): Promise<{ username: string; password: string } | null>;
-  /** True when the user wants to go on to a site that can't prove who it is. */
-  mayTrust(host: string, reason: string): Promise<boolean>;
 }
 
 const NO_FIELDS: TabQuestion["fields"] = [];
@@ -88,17 +86,6 @@ export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
         });
         const [username = "", password = ""] = reply ?? [];
         return reply && { username, password };
-      }),
-    mayTrust: (host, reason) =>
-      inTurn(async () => {
-        const reply = await ask({
-          title: "This connection is not private",
-          text: `${host} can't prove that it is ${host} (${reason}). Somebody else may read and change what you see and send.`,
-          fields: NO_FIELDS,
-          accept: "Go on all the same",
-          refuse: "Stay away",
-        });
-        return reply !== null;
       }),
   };
 }

@@ -30,11 +30,9 @@ export async function createTabScreen(
     },
     show() {
       size.minimise(false);
-      layer.tell("show", id);
       picture.show();
     },
     hide() {
-      layer.tell("hide", id);
       picture.hide();
       size.minimise(true);
     },

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import { type BrowserProcess, startBrowser } from "./browser-process";
@@ -18,6 +19,9 @@ const ARGUMENTS = [
 
 /** A new window that has asked for nothing by then has nothing to ask for. */
 const REFUSED_WINDOW_MS = 300;
+
+const TOOLS_LIMIT_MS = 30_000;
+const TOOLS_CHECK_MS = 100;
 
 export interface AttachedTab {
   connection: BrowserConnection;
@@ -148,8 +152,12 @@ export function createWebBrowser(input: WebBrowserInput): WebBrowser {
     },
     async openDevTools({ connection, targetId }) {
       const { attached } = await run();
-      const tools = await connection.browser.send("Target.openDevTools", { targetId });
-      return attached(tools.targetId);
+      const opened = await connection.browser.send("Target.openDevTools", { targetId });
+      const tools = await attached(opened.targetId);
+      await tools.session.send("Page.enable");
+      await tools.session.send("Runtime.runIfWaitingForDebugger");
+      await untilWindowOpens(tools);
+      return tools;
     },
     closeTab({ connection, targetId }) {
       connection.browser.tell("Target.closeTarget", { targetId });
@@ -170,11 +178,11 @@ function takePages(connection: BrowserConnection) {
     const session = connection.session(sessionId);
     const { type, url, targetId } = targetInfo;
     const tab = { connection, session, targetId };
-    if (type !== "page") return session.tell("Runtime.runIfWaitingForDebugger");
     const take = waiting.get(url) ?? waiting.get(targetId);
-    if (take) return take(tab);
-    if (url.startsWith("devtools:")) tools.set(targetId, tab);
-    else refuseWindow(tab);
+    if (take) take(tab);
+    else if (url.startsWith("devtools:")) tools.set(targetId, tab);
+    else if (type === "page") refuseWindow(tab);
+    else session.tell("Runtime.runIfWaitingForDebugger");
   });
   browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
     connection.forget(sessionId);
@@ -211,6 +219,19 @@ function refuseWindow({ connection, session, targetId }: AttachedTab) {
   session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
   session.tell("Runtime.runIfWaitingForDebugger");
   setTimeout(close, REFUSED_WINDOW_MS).unref();
+}
+
+/** The tools leave their tab only when they have started. */
+async function untilWindowOpens({ connection, targetId }: AttachedTab) {
+  const limit = Date.now() + TOOLS_LIMIT_MS;
+  for (;;) {
+    try {
+      return await connection.browser.send("Browser.getWindowForTarget", { targetId });
+    } catch (error) {
+      if (Date.now() > limit) throw error;
+      await wait(TOOLS_CHECK_MS);
+    }
+  }
 }
 
 /** The developer tools are a page like others then, not a part of their tab's. */

@@ -8,6 +8,7 @@ import type { LayerOperations, LayerReport } from "./layer-operations";
 import { createPageWorld } from "./page-world";
 import { createPreviewFrames } from "./preview-frames";
 import { isRepeated, repeatInPage } from "./repeated-input";
+import { tabIdOf } from "./tab-tools";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
 
@@ -54,7 +55,7 @@ export function createWindowViews(input: WindowViewsInput): WindowViews {
     if (name !== "vantorViewReport") return;
     const report: LayerReport = JSON.parse(payload);
     if (report.kind === "zoomKey") previews.zoomKey(report);
-    else tabs.get(report.id)?.take(report);
+    else tabs.get(tabIdOf(report.id))?.take(report);
   });
 
   const previews = createPreviewFrames(session, layer);

@@ -38,11 +38,15 @@ function stopLinkElsewhere(event: MouseEvent) {
 listenLast("click", stopLinkElsewhere);
 listenLast("auxclick", (event) => event.button === 1 && stopLinkElsewhere(event));
 
-// A list that the browser draws in a window of its own is missing in the picture; this one is not.
+// A list that the browser draws in a window of its own is missing in the picture; this one is not. It
+// looks like the other, as far as the page has no wishes.
 const lists = new CSSStyleSheet();
-lists.replaceSync(
-  "select:not([multiple]), ::picker(select) { appearance: base-select !important; }",
-);
+lists.replaceSync(`
+  select:not([multiple]), ::picker(select) { appearance: base-select !important; }
+  :where(select:not([multiple])) {
+    min-block-size: 0; padding: 1px 4px; border: 1px solid #767676; border-radius: 2px; font: 13.333px Arial;
+  }
+`);
 addEventListener("DOMContentLoaded", () => document.adoptedStyleSheets.push(lists));
 
 const FIELDS_WITH_PICKER =

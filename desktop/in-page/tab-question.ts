@@ -58,7 +58,10 @@ export function openTabQuestion(question: TabQuestion) {
   return {
     element: host,
     answer,
-    focus: () => (fields[0] ?? accept).focus(),
+    focus() {
+      (fields[0] ?? accept).focus();
+      fields[0]?.select();
+    },
     withdraw: () => void host.dispatchEvent(new Event("close")),
   };
 }

@@ -13,6 +13,8 @@ interface View {
   box: HTMLElement;
   frame?: HTMLIFrameElement;
   tab?: TabSurface;
+  /** The developer tools of a tab, in the lower part of its place. */
+  tools?: View;
   /** The page's element, as far as it is known. */
   place: Element | null;
   shown: boolean;
@@ -20,6 +22,9 @@ interface View {
 
 /** A place with a smaller side than this has no room for anything. */
 const LEAST_SIDE = 8;
+
+/** How much of its place a tab keeps beside its developer tools. */
+const UPPER_PART = 0.55;
 
 const ZOOM_KEY = /^[-+=_0]$|^(?:Digit0|Minus|Equal|Numpad(?:0|Add|Subtract))$/;
 
@@ -61,7 +66,7 @@ function followAll() {
 }
 
 function follow(view: View) {
-  const { id, box, tab } = view;
+  const { id, tools } = view;
   if (!view.place?.isConnected) {
     if (view.place) sizes.unobserve(view.place);
     view.place = document.querySelector(`[data-view="${id}"]`);
@@ -69,30 +74,42 @@ function follow(view: View) {
   }
   const area = view.place?.getBoundingClientRect();
   const hasRoom = area !== undefined && area.width >= LEAST_SIDE && area.height >= LEAST_SIDE;
-  box.style.visibility = view.shown && hasRoom ? "visible" : "hidden";
+  const isVisible = view.shown && hasRoom;
+  for (const each of [view, tools]) {
+    if (each) each.box.style.visibility = isVisible ? "visible" : "hidden";
+  }
   // What is hidden keeps its size: its page would be laid out anew, and lose its place.
   if (!hasRoom) return;
   const { left, top, width, height } = area;
-  Object.assign(box.style, {
-    left: `${left}px`,
-    top: `${top}px`,
-    width: `${width}px`,
-    height: `${height}px`,
-  });
+  const upper = tools ? Math.round(height * UPPER_PART) : height;
+  put(view, left, top, width, upper);
+  if (tools) put(tools, left, top + upper, width, height - upper);
+}
+
+function put({ box, tab }: View, left: number, top: number, width: number, height: number) {
+  const sides = { left, top, width, height };
+  for (const [side, size] of Object.entries(sides)) box.style.setProperty(side, `${size}px`);
   tab?.resized(width, height);
 }
 
-function add(id: string, content: Pick<View, "frame" | "tab">, ...parts: HTMLElement[]) {
+function add(id: string, content: Pick<View, "frame" | "tab">, ...parts: HTMLElement[]): View {
   const box = document.createElement("div");
   box.style.cssText = "position:absolute;visibility:hidden;overflow:clip;pointer-events:auto";
   box.append(...parts);
   layer.append(box);
-  views.set(id, { id, box, ...content, place: null, shown: false });
+  const view = { id, box, ...content, place: null, shown: false };
+  views.set(id, view);
+  return view;
 }
 
 function change(id: string, apply: (view: View) => void) {
   const view = views.get(id);
   if (view) apply(view);
+}
+
+function addTab(id: string): View {
+  const tab = createTabSurface((what) => report({ id, ...what }));
+  return add(id, { tab }, ...tab.elements);
 }
 
 const nextDocument = (frame: HTMLIFrameElement) =>
@@ -106,10 +123,12 @@ const operations: LayerOperations = {
     frame.style.cssText = `border:0;width:100%;height:100%;background:${background}`;
     add(id, { frame });
   },
-  addTab(id) {
-    const tab = createTabSurface((what) => report({ id, ...what }));
-    add(id, { tab }, ...tab.elements);
-  },
+  addTab: (id) => void addTab(id),
+  addTools: (id, toolsId) =>
+    change(id, (view) => {
+      view.tools = addTab(toolsId);
+      follow(view);
+    }),
   async load(id, url) {
     const { box, frame } = views.get(id) ?? {};
     if (!box || !frame) return;
@@ -131,10 +150,16 @@ const operations: LayerOperations = {
   hide: (id) =>
     change(id, (view) => {
       view.shown = false;
-      view.box.style.visibility = "hidden";
+      follow(view);
     }),
   remove: (id) =>
-    change(id, ({ box, frame, tab, place }) => {
+    change(id, ({ box, frame, tab, tools, place }) => {
+      if (tools) operations.remove(tools.id);
+      for (const owner of views.values()) {
+        if (owner.tools?.id !== id) continue;
+        delete owner.tools;
+        follow(owner);
+      }
       if (place) sizes.unobserve(place);
       // Whoever waits for its document waits no longer.
       frame?.dispatchEvent(new Event("load"));
