@@ -115,11 +115,12 @@ export interface Downloaded {
 export async function download(options: WebDownload): Promise<Downloaded> {
   const { url, file, maxBytes, silenceMs, onProgress, signal } = options;
   const send = new URL(url).protocol === "https:" ? requestHttps : requestHttp;
-  const call = send(url, { agent: false, ...(signal && { signal }) });
+  // As an option it counts for the connection too.
+  const call = send(url, { agent: false, timeout: silenceMs, ...(signal && { signal }) });
   const hash = createHash("sha512");
   let bytes = 0;
   let isSilent = false;
-  call.setTimeout(silenceMs, () => {
+  call.on("timeout", () => {
     isSilent = true;
     call.destroy();
   });

@@ -22,9 +22,9 @@ if [ ! -d "$APPDIR" ]; then
   mv -T "$fresh" "$APPDIR" || [ -d "$APPDIR" ]
 fi
 [ "$1" != --unpack ] || exit 0
-for other in "$home"/*; do
+(for other in "$home"/*; do
   [ "$other" = "$APPDIR" ] || ls -l /proc/[0-9]*/exe | grep -qF "$other/" || rm -rf "$other"
-done 2>/dev/null &
+done &) 2>/dev/null
 export APPIMAGE APPDIR
 exec "$APPDIR/node" --enable-source-maps "$APPDIR/out/main/main.mjs" "$@"
 `;

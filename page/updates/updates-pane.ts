@@ -83,6 +83,8 @@ export function mountUpdates(guard: UnsavedGuard) {
     if (!notice) return;
     parts.title.textContent = notice.title;
     parts.detail.textContent = notice.detail;
+    // Nobody wants every percent read out.
+    parts.detail.ariaLive = notice.progress === undefined ? null : "off";
     showProgress(parts.progress, notice.progress);
     showButtons(parts.actions, notice.buttons);
   }
