@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { chmod, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { chmod, type FileHandle, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 
 export const PRIVATE_FILE_MODE = 0o600;
@@ -16,22 +16,33 @@ export async function makePrivateFolder(folder: string): Promise<void> {
 }
 
 /** Lies in the target's folder, so that the rename never crosses file systems. */
-function temporaryPathFor(filePath: string): string {
+export function temporaryPathFor(filePath: string): string {
   return `${filePath}.${process.pid}.${randomUUID()}.tmp`;
+}
+
+const TEMPORARY = /\.(\d+)\.[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\.tmp$/;
+
+/** True for the name of a temporary file whose writer was another process: it can't go on. */
+export function isLeftTemporary(name: string): boolean {
+  const [, writer] = TEMPORARY.exec(name) ?? [];
+  return writer !== undefined && Number(writer) !== process.pid;
 }
 
 interface AtomicFileOptions {
   /**
    * Nobody else writes this file meanwhile. A temporary file that a crash left behind is then
-   * replaced by the next write; otherwise each has a name of its own and stays.
+   * replaced by the next write; otherwise each has a name of its own, see `isLeftTemporary`.
    */
   soleWriter?: boolean;
 }
 
+/** A long text may come in pieces, which are then never copied into one. */
+export type FileBody = string | Uint8Array | readonly Uint8Array[];
+
 /** Replaces the file as a whole: a reader sees the old or the new content, never a part of it. */
 export async function writeAtomicFile(
   filePath: string,
-  body: string | Uint8Array,
+  body: FileBody,
   options: AtomicFileOptions = {},
 ): Promise<void> {
   await mkdir(dirname(filePath), { recursive: true });
@@ -62,7 +73,7 @@ export async function writePrivateFileAtomic(
 
 async function replaceFile(
   filePath: string,
-  body: string | Uint8Array,
+  body: FileBody,
   mode: number | undefined,
   { soleWriter }: AtomicFileOptions,
 ) {
@@ -71,7 +82,7 @@ async function replaceFile(
     if (soleWriter) await rm(temporary, { force: true });
     const file = await open(temporary, "wx", mode === undefined ? 0o666 : PRIVATE_FILE_MODE);
     try {
-      await file.writeFile(body);
+      await (Array.isArray(body) ? writePieces(file, body) : file.writeFile(body as Uint8Array));
       if (mode !== undefined) await file.chmod(mode);
       await file.sync();
     } finally {
@@ -82,6 +93,13 @@ async function replaceFile(
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
+}
+
+async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]) {
+  const length = pieces.reduce((sum, piece) => sum + piece.byteLength, 0);
+  const { bytesWritten } = length > 0 ? await file.writev(pieces) : { bytesWritten: 0 };
+  // On a full disk a part is written and no failure reported. Writing the rest tells it.
+  if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
 }
 
 async function modeOf(filePath: string): Promise<number | undefined> {

@@ -140,12 +140,17 @@ export function createAgentHost(input: AgentHostInputs) {
     const conversationId = parseOpenChat(payload);
     if (lanes.isBusy(conversationId)) throw new Error("Stop this chat before deleting it.");
     const deleted = ledger.noteDeleted(conversationId);
+    const before = active.id;
     // At once: nothing can be sent to the deleted chat any more.
-    if (conversationId === active.id) {
-      active.id = randomUUID();
-      lanes.ensure(active.id);
+    if (conversationId === before) active.id = randomUUID();
+    const after = active.id;
+    lanes.ensure(after);
+    try {
+      await deleted;
+    } catch (error) {
+      if (active.id === after) active.id = before;
+      throw error;
     }
-    await deleted;
     return statusOf(active.id);
   }
 

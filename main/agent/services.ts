@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { type Lazy, lazy } from "../../base/lazy";
 import { quietly } from "../../base/quietly";
 import { createSerialQueue } from "../../base/serial-queue";
@@ -9,6 +10,7 @@ import type { ReadyServices, Services } from "../services";
 import { type AgentHost, createAgentHost } from "./agent-host";
 import { type ComposerSession, createComposerSession } from "./composer/composer-session";
 import { type AppTree, createAppTree } from "./documents/app-tree";
+import { removeLeftTemporaries } from "./documents/app-tree-files";
 import { ensureProjectBlueprint } from "./documents/project-blueprint";
 import { seedVantorSkills } from "./documents/seed-skills";
 import { composerSkillRoots, type SkillRoot } from "./documents/skills";
@@ -147,9 +149,12 @@ export function createAgentServices(
   /** Two at once would write the same files. */
   const oneAtATime = createSerialQueue();
   async function putDocumentsInOrder() {
+    const { reconcile, root } = requireAppTree();
+    const written = ["skills", "attachments", "terminal-sessions"];
+    const folders = written.map((name) => join(userDataRoot, name));
+    await removeLeftTemporaries(userDataRoot, [root, ...folders]);
     await seedVantorSkills(userDataRoot);
     const projectRoots = (await reachableProjects()).map(({ path }) => path);
-    const { reconcile, root } = requireAppTree();
     await reconcile({ projectRoots });
     for (const path of projectRoots) await ensureProjectBlueprint(root, path);
   }

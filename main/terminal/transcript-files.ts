@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import {
   chmodSync,
   closeSync,
@@ -14,7 +13,11 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from "../../base/atomic-file";
+import {
+  PRIVATE_DIRECTORY_MODE,
+  PRIVATE_FILE_MODE,
+  temporaryPathFor,
+} from "../../base/atomic-file";
 
 /*
  * Transcripts are written while a shell speaks, so everything here waits for the disk: no two writes
@@ -102,7 +105,7 @@ export function createLineWriter(path: string, makeFolder: () => void) {
 
 /** Readers see the old or the new content, never a part of it. */
 export function replaceStoredFile(path: string, data: string | Uint8Array): void {
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  const temporary = temporaryPathFor(path);
   try {
     writeFileSync(temporary, data, { flag: "wx", mode: PRIVATE_FILE_MODE });
     renameSync(temporary, path);

@@ -155,6 +155,12 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     if (atOnce || isDue) writeRecord(next);
   }
 
+  /** The text goes first: without its record nobody would find what is left of it. */
+  function removeSession(id: string) {
+    rmSync(transcriptFile(id), { force: true });
+    rmSync(folderOf(id), { recursive: true, force: true });
+  }
+
   function close(id: string) {
     append(id, { type: "session_closed" });
     update(id, { state: "closed", closedAt: time() });
@@ -178,7 +184,7 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
     for (const { terminalSessionId: id, state, closedAt } of storedSessions()) {
       if (state !== "closed") close(id);
       else if (retentionDays > 0 && Date.parse(closedAt ?? "") < limit) {
-        attempt("retention", id, undefined, () => rmSync(folderOf(id), { recursive: true }));
+        attempt("retention", id, undefined, () => removeSession(id));
       }
     }
   });
@@ -280,7 +286,7 @@ export function createTerminalTranscripts(input: TranscriptsInput) {
       attempt("delete", id, false, () => {
         requireSession(id);
         writers.get(id)?.stop();
-        rmSync(folderOf(id), { recursive: true, force: true });
+        removeSession(id);
         const record = live.get(id);
         if (!record) return true;
         if (!writeRecord(record)) return false;

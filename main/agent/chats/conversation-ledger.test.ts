@@ -150,6 +150,21 @@ test("a deleted chat stays deleted, whatever is still reported to it", async () 
   expect(await ledger.history()).toEqual({ activeId: null, conversations: [] });
 });
 
+test("a chat that could not be deleted is there again", async () => {
+  const { folder, ledger } = await openLedger();
+  await ledger.noteActive(ID);
+  await ledger.noteAccepted({ ...message, text: "Go" });
+  const before = await ledger.history();
+  // A folder in the way: nothing can be written.
+  const inTheWay = join(folder, "conversations.json.tmp");
+  mkdirSync(inTheWay);
+  await expect(ledger.noteDeleted(ID)).rejects.toThrow();
+  expect(await ledger.history()).toEqual(before);
+  rmdirSync(inTheWay);
+  await ledger.noteDeleted(ID);
+  expect((await ledger.history()).conversations).toEqual([]);
+});
+
 test("what was saved loads back the same, and an open turn as interrupted", async () => {
   const { folder, ledger, text } = await openLedger();
   await ledger.noteAccepted({ ...message, projectId: "p", text: "Go" });

@@ -4,7 +4,7 @@ import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
 import type { ConversationHistory, TurnOutcome } from "../../../common/conversations";
 import type { PlanCta } from "../../../common/plans";
-import { createListDocument } from "../list-document";
+import { createListDocument, isWritten } from "../list-document";
 import type { SeedTurn } from "../turns/provider-adapter";
 import { type Conversation, conversationView, planCtaForConversation } from "./conversation";
 import {
@@ -22,6 +22,7 @@ import {
   liveConversation,
   movePlan,
   rememberChat,
+  restoreConversation,
   upsertAgentEvent,
 } from "./ledger-changes";
 import { parseConversationLedger } from "./ledger-parser";
@@ -64,7 +65,7 @@ export function createConversationLedger(userDataRoot: string) {
     // the next call tries again.
     if (body && !stored) await rename(path, `${path}.bad`);
     ledger = stored ?? EMPTY;
-    if (!stored || serialize(stored).equals(body)) file.adopt(ledger);
+    if (!stored || isWritten(serialize(stored), body)) file.adopt(ledger);
     // On a full disk the chats can still be read.
     else void quietly(file.save);
   }
@@ -145,10 +146,18 @@ export function createConversationLedger(userDataRoot: string) {
     noteOutcome: (id: string, outcome: TurnOutcome, detail = "") =>
       changeOne(id, (each, now) => finishTurn(each, outcome, detail, now)),
 
-    noteDeleted(id: string): Promise<void> {
+    /** At once. When it can't be written down, the chat is there again. */
+    async noteDeleted(id: string): Promise<void> {
+      const before = current();
+      const deleted = change((all, now) => deleteConversation(all, id, now));
+      try {
+        await deleted;
+      } catch (error) {
+        ledger = restoreConversation(current(), before, id);
+        throw error;
+      }
       continued.delete(id);
       spoken.forget(id);
-      return change((all, now) => deleteConversation(all, id, now));
     },
 
     assignLastPlan: (id: string, planPath: string) =>

@@ -237,6 +237,16 @@ export function deleteConversation(ledger: Ledger, id: string, now: number): Led
   };
 }
 
+/** The chat as it was before, also when it was the open one. */
+export function restoreConversation(ledger: Ledger, before: Ledger, id: string): Ledger {
+  const former = liveConversation(before, id);
+  if (!former) return ledger;
+  return {
+    activeId: ledger.activeId ?? (before.activeId === id ? id : null),
+    conversations: ledger.conversations.map((each) => (each.id === id ? former : each)),
+  };
+}
+
 /** The plan that the chat offers from now on, also when it was dismissed before. */
 export function assignLastPlan(
   conversation: Conversation,

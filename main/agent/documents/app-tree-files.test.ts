@@ -1,8 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { temporaryPathFor } from "../../../base/atomic-file";
 import { temporaryFolder } from "../../../test/temporary-folder";
+import { removeLeftTemporaries } from "./app-tree-files";
 import { ensureProjectBlueprint } from "./project-blueprint";
 import { seedVantorSkills } from "./seed-skills";
 
@@ -22,4 +25,16 @@ test.each([
   vi.mocked(lstat).mockRejectedValueOnce(Object.assign(new Error("EIO"), { code: "EIO" }));
   await write(folder);
   expect(readFileSync(path, "utf8")).toMatch(/^Mine\n/);
+});
+
+test("what a killed write has left is removed, and what is being written is not", async () => {
+  const folder = temporaryFolder();
+  const below = join(folder, "plans", "draft");
+  mkdirSync(below, { recursive: true });
+  const left = `a.md.1.${randomUUID()}.tmp`;
+  const files = [temporaryPathFor(join(below, "b.md")), join(below, "c.tmp")];
+  for (const file of [join(folder, left), join(below, left), ...files]) writeFileSync(file, "");
+  await removeLeftTemporaries(folder, [join(folder, "plans")]);
+  expect(readdirSync(folder)).toEqual(["plans"]);
+  expect(readdirSync(below).map((name) => join(below, name))).toEqual(files);
 });

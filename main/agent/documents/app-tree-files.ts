@@ -1,9 +1,8 @@
-import { randomUUID } from "node:crypto";
 import type { Dirent } from "node:fs";
 import { constants } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { writeAtomicFile } from "../../../base/atomic-file";
+import { isLeftTemporary, temporaryPathFor, writeAtomicFile } from "../../../base/atomic-file";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../../base/pinned-folder";
 
 /*
@@ -53,7 +52,7 @@ export async function writeDocument(path: string, text: string): Promise<void> {
 
 /** Written whole before it gets its name. Agents use the same folder: nothing of theirs is replaced. */
 export async function addFile(path: string, body: string | Uint8Array): Promise<void> {
-  const whole = join(dirname(path), `${randomUUID()}.tmp`);
+  const whole = temporaryPathFor(join(dirname(path), "new"));
   try {
     await writeAtomicFile(whole, body);
     await link(whole, path).catch((error) => {
@@ -145,6 +144,17 @@ async function movePinned(from: string, to: string): Promise<void> {
     await rm(to);
     throw error;
   }
+}
+
+/** Removes what writes of an earlier run have left, which was killed in the middle of them. */
+export async function removeLeftTemporaries(
+  folder: string,
+  foldersBelow: readonly string[],
+): Promise<void> {
+  const own = (await entriesOf(folder)).filter((entry) => entry.isFile());
+  const below = await Promise.all(foldersBelow.map(listFiles));
+  const files = [...own.map(({ name }) => join(folder, name)), ...below.flat()];
+  await Promise.allSettled(files.filter(isLeftTemporary).map(removeDocument));
 }
 
 /** Removes what is empty, from the bottom up, the folder itself last. */
