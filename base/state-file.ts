@@ -1,8 +1,13 @@
-import { writeAtomicFile } from "./atomic-file";
+import { type FileBody, writeAtomicFile } from "./atomic-file";
 import { createSerialQueue } from "./serial-queue";
 
-/** How long changes that nobody waits for may stay in memory. */
+/**
+ * How long changes that nobody waits for may stay in memory: longer for a file that takes long to be
+ * written, so that a state that has grown for years costs no more than a twentieth of the time.
+ */
 const SOON_MS = 250;
+const SOON_AT_MOST_MS = 10_000;
+const REST_PER_WRITE = 20;
 
 interface StateFileOptions<S> {
   path: string;
@@ -11,8 +16,7 @@ interface StateFileOptions<S> {
    * means the same content.
    */
   current(): S | undefined;
-  serialize(state: S): Uint8Array;
-  onSaved?(): void;
+  serialize(state: S): FileBody;
 }
 
 /**
@@ -21,12 +25,13 @@ interface StateFileOptions<S> {
  * be written is tried again with the next change.
  */
 export function createStateFile<S extends object>(options: StateFileOptions<S>) {
-  const { path, current, serialize, onSaved } = options;
+  const { path, current, serialize } = options;
   const inTurn = createSerialQueue();
   let saved: S | undefined;
   /** As long as it has not begun. */
   let nextWrite: Promise<void> | undefined;
   let soon = false;
+  let lastWriteMs = 0;
 
   /** Settles when the file has all that counts now. */
   function save(): Promise<void> {
@@ -34,9 +39,10 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
       nextWrite = undefined;
       const state = current();
       if (!state || state === saved) return;
+      const begun = performance.now();
       await writeAtomicFile(path, serialize(state), { soleWriter: true });
+      lastWriteMs = performance.now() - begun;
       saved = state;
-      onSaved?.();
     });
     return nextWrite;
   }
@@ -45,10 +51,11 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
   function saveSoon(): void {
     if (soon) return;
     soon = true;
+    const rest = Math.min(SOON_AT_MOST_MS, Math.max(SOON_MS, REST_PER_WRITE * lastWriteMs));
     setTimeout(() => {
       soon = false;
       save().catch((error) => console.warn(`${path} could not be written`, error));
-    }, SOON_MS).unref();
+    }, rest).unref();
   }
 
   /** The file has this already. */

@@ -14,12 +14,16 @@ export const onJobs: Operation<(listener: (jobs: Job[]) => void) => void> = (tra
 
   async function take(push: JobsPush) {
     if (Array.isArray(push)) return tell(push);
-    const { order, changed } = push;
+    const { changed, order = [...known.keys()] } = push;
+    // A page that was not there from the beginning lacks what was pushed before.
+    const isWhole = push.order !== undefined || changed.every(({ jobId }) => known.has(jobId));
     for (const job of changed) known.set(job.jobId, job);
     const jobs = order.flatMap((id) => known.get(id) ?? []);
-    // A page that was not there from the beginning lacks what was pushed before.
-    const isWhole = jobs.length === order.length;
-    tell(isWhole ? jobs : ((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]));
+    tell(
+      isWhole && jobs.length === order.length
+        ? jobs
+        : ((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]),
+    );
   }
 
   transport.listen(JOBS_EVENT_CHANNEL, (push) => void take(push as JobsPush).catch(console.warn));

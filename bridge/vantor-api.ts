@@ -174,6 +174,7 @@ const namespaces = {
     vantormeterReset: ask(channels.VANTORMETER_RESET_CHANNEL),
     onVantormeter: listen(channels.VANTORMETER_EVENT_CHANNEL),
     jobs: ask(channels.JOBS_LIST_CHANNEL),
+    jobHistory: send(channels.JOBS_HISTORY_CHANNEL),
     onJobs,
   },
   composer: {

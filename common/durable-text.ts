@@ -11,9 +11,11 @@ export const REDACTED = "[redacted]";
 
 export const MAX_TURN_LENGTH = 100_000;
 
+export const mayHoldSecret = (text: string): boolean => SECRET_MARKERS_IN_CHATS.test(text);
+
 /** A text of a conversation as it may be stored. Line feeds and tabs stay. */
 export function durableConversationText(text: string): string {
-  if (SECRET_MARKERS_IN_CHATS.test(text)) return REDACTED;
+  if (mayHoldSecret(text)) return REDACTED;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
   return text.replace(/[\0-\x08\x0b-\x1f]/g, " ").slice(0, MAX_TURN_LENGTH);
 }

@@ -94,6 +94,14 @@ export interface Job {
 
 /**
  * The focused project's jobs as they are pushed to the windows: whole at first, then only what is new
- * since the last push. After some months the list is too long to be sent several times a second.
+ * since the last push, and their order where that has changed. After some months the list is too long
+ * to be sent several times a second.
  */
-export type JobsPush = Job[] | { order: string[]; changed: Job[] };
+export type JobsPush = Job[] | { order?: string[]; changed: Job[] };
+
+/** As the windows get it: what led to the end is sent when somebody wants to know. */
+export function listedJob(job: Job): Job {
+  if (isOpenJob(job) || !job.events) return job;
+  const { events: _, ...listed } = job;
+  return listed;
+}

@@ -1,22 +1,9 @@
-const SECRET_MARKERS = [
-  "password",
-  "secret",
-  "api_key",
-  "api key",
-  "access_token",
-  "private key",
-  "bearer ",
-];
-
-export const REDACTED = "[redacted]";
+import { mayHoldSecret, REDACTED } from "./durable-text";
 
 /** A text of another program, made fit to be shown: one line, of limited length, without secrets. */
 export function safeText(text: string, limit: number): string {
-  const lowered = text.toLowerCase();
-  if (SECRET_MARKERS.some((marker) => lowered.includes(marker))) return REDACTED;
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
-  return text
-    .replace(/[\0-\x08\n-\x1f]/g, " ")
-    .trim()
-    .slice(0, limit);
+  if (mayHoldSecret(text)) return REDACTED;
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+  const line = text.replace(/[\0-\x08\n-\x1f]/g, " ");
+  return line.trim().slice(0, limit);
 }

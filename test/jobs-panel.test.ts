@@ -44,6 +44,7 @@ async function openJobs(jobs: Job[]) {
     script: MOUNT,
     answers: {
       "vantor:jobs:list": () => jobs,
+      "vantor:jobs:history": () => [{ at: 1, kind: "phase", label: "What led there" }],
       "vantor:clipboard:write-text": (text) => {
         copied.push(text);
         throw new Error("Busy");
@@ -80,6 +81,9 @@ test("what the user clicks and selects stays while an agent reports", async () =
   await page.waitForSelector(".job-meta >> text=/· [1-9]s/");
   await expect.poll(() => page.textContent(".job-copy")).toContain("Copy failed");
 
+  // Of ended jobs only those tell all that somebody looks at.
+  await push([job("a"), job("b")]);
+  await page.waitForSelector("text=What led there");
   await push([job("c"), job("b")]);
   await expect.poll(() => page.locator(".job-head[aria-expanded=true]").count()).toBe(0);
   await push([]);

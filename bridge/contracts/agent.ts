@@ -14,7 +14,7 @@ import type {
   CompletionRow,
 } from "../../common/composer";
 import type { ConversationNews, KnownConversations } from "../../common/conversations";
-import type { Job, JobsPush } from "../../common/jobs";
+import type { Job, JobEvent, JobsPush } from "../../common/jobs";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 
 export interface AgentRequests {
@@ -47,6 +47,8 @@ export interface AgentRequests {
 
   /** The focused project's jobs: newest first, each followed by its sub-agents. */
   "vantor:jobs:list": () => Job[];
+  /** What happened in a job; nothing where it was not recorded. */
+  "vantor:jobs:history": (request: { jobId: string }) => JobEvent[] | null;
 
   "vantor:composer:list": () => AttachmentChip[];
   "vantor:composer:pick": () => AttachmentChip[];

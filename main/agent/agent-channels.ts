@@ -1,8 +1,13 @@
 import * as channels from "../../bridge/channels";
+import { isString } from "../../common/checks";
+import { listedJob } from "../../common/jobs";
+import { payload } from "../core/payload";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
 import { parseFocusGrant } from "./agent-requests";
 import { createConversationNews } from "./chats/conversation-news";
+
+const parseJobHistory = payload("Rejected job request", { jobId: isString });
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
 export function registerAgentHostRequests(services: Services): void {
@@ -43,7 +48,10 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_PLAN_READ_CHANNEL, ignored, () => host().readPlan());
   handle(channels.AGENT_DISMISS_PLAN_CTA_CHANNEL, ignored, () => host().dismissPlanCta());
 
-  handle(channels.JOBS_LIST_CHANNEL, ignored, () =>
-    requireJobs().list(host().status().focusedRootId),
+  handle(channels.JOBS_LIST_CHANNEL, ignored, async () =>
+    (await requireJobs().list(host().status().focusedRootId)).map(listedJob),
+  );
+  handle(channels.JOBS_HISTORY_CHANNEL, parseJobHistory, ({ jobId }) =>
+    requireJobs().history(jobId),
   );
 }

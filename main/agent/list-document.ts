@@ -1,7 +1,8 @@
 /**
  * Writes a JSON document that is one long list after a few fields. Such a file grows with every chat
  * and is saved several times a second while agents work. Records are never changed in place, so the
- * text of each is kept, and only records that are new since the last time are written out anew.
+ * text of each is kept, and only records that are new since the last time are written out anew. The
+ * document comes in pieces: after a year it is too long to be copied each time.
  */
 export function createListDocument<R extends object>(
   listKey: string,
@@ -20,15 +21,26 @@ export function createListDocument<R extends object>(
     return body;
   }
 
-  return (fields: object, records: readonly R[]): Buffer => {
+  return (fields: object, records: readonly R[]): Buffer[] => {
     const frame = `${JSON.stringify({ ...fields, [listKey]: [] }, undefined, 2)}\n`;
-    if (records.length === 0) return Buffer.from(frame);
+    if (records.length === 0) return [Buffer.from(frame)];
     const end = frame.lastIndexOf("]");
     const pieces = records.flatMap((record, index) => [index === 0 ? FIRST : NEXT, textOf(record)]);
     const [before, after] = [frame.slice(0, end), frame.slice(end)];
-    return Buffer.concat([Buffer.from(before), ...pieces, Buffer.from(`\n  ${after}`)]);
+    return [Buffer.from(before), ...pieces, Buffer.from(`\n  ${after}`)];
   };
 }
 
 const FIRST = Buffer.from("\n");
 const NEXT = Buffer.from(",\n");
+
+/** Whether a file holds just this document. */
+export function isWritten(document: readonly Buffer[], text: Buffer): boolean {
+  let end = 0;
+  const isSame = document.every((piece) => {
+    const start = end;
+    end += piece.length;
+    return piece.equals(text.subarray(start, end));
+  });
+  return isSame && end === text.length;
+}

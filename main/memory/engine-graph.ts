@@ -1,6 +1,7 @@
 import { isPlainObject, isString } from "../../common/checks";
+import { REDACTED } from "../../common/durable-text";
 import { emptyMemoryGraph, type MemoryGraph } from "../../common/memory-graph";
-import { REDACTED, safeText } from "../../common/safe-text";
+import { safeText } from "../../common/safe-text";
 
 type Fields = Record<string, unknown>;
 

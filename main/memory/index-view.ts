@@ -1,6 +1,7 @@
 import { isPlainObject, isString } from "../../common/checks";
+import { REDACTED } from "../../common/durable-text";
 import type { MemoryIndexView } from "../../common/memory-engine";
-import { REDACTED, safeText } from "../../common/safe-text";
+import { safeText } from "../../common/safe-text";
 
 const DETAIL_LENGTH = 240;
 const DATE_LENGTH = 80;

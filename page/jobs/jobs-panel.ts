@@ -1,7 +1,8 @@
-import type { Job } from "../../common/jobs";
+import { isOpenJob, type Job } from "../../common/jobs";
 import { updateNodes } from "../markdown/update-nodes";
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
+import { createLatestRequest } from "../shell/latest-request";
 import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
 import { jobDepth, jobMetaLine } from "./job-texts";
 
@@ -24,6 +25,9 @@ export interface JobsInput {
 export function mountJobs(input: JobsInput) {
   const { column, chat, jobs, empty, list, filePaths, onOpenMemory } = input;
   const state = { rows: [] as Job[], selectedId: "", view: "chat", copyNote: "" };
+  /** What led to the end of a job, which comes when its card is opened. */
+  let history: Pick<Job, "jobId" | "events"> | undefined;
+  const latest = createLatestRequest();
   let timer: ReturnType<typeof setInterval> | undefined;
 
   function update() {
@@ -52,11 +56,7 @@ export function mountJobs(input: JobsInput) {
 
   function jobCard(job: Job) {
     const isOpen = job.jobId === state.selectedId;
-    const toggle = () => {
-      state.selectedId = state.selectedId === job.jobId ? "" : job.jobId;
-      state.copyNote = "";
-      update();
-    };
+    const toggle = () => void select(isOpen ? undefined : job);
     const head = el(
       "button",
       {
@@ -76,7 +76,29 @@ export function mountJobs(input: JobsInput) {
     return card;
   }
 
-  function details(job: Job) {
+  async function select(job?: Job) {
+    if (job) await readHistory(job);
+    state.selectedId = job?.jobId ?? "";
+    state.copyNote = "";
+    update();
+  }
+
+  async function readHistory(job: Job) {
+    const { jobId } = job;
+    if (isOpenJob(job) || history?.jobId === jobId) return;
+    const asked = vantor.agent.jobHistory({ jobId }).catch(() => null);
+    await latest(asked, (events) => {
+      history = { jobId, ...(events && { events }) };
+    });
+  }
+
+  const withHistory = (job: Job): Job => ({
+    ...job,
+    ...(history?.jobId === job.jobId && history),
+  });
+
+  function details(listed: Job) {
+    const job = withHistory(listed);
     const { sections, files, note } = jobInspection(job, nowSeconds());
     const references = jobMemoryReferences(job);
     return [
@@ -110,8 +132,9 @@ export function mountJobs(input: JobsInput) {
   }
 
   async function copyOpenJob() {
-    const job = state.rows.find(({ jobId }) => jobId === state.selectedId);
-    if (!job) return;
+    const listed = state.rows.find(({ jobId }) => jobId === state.selectedId);
+    if (!listed) return;
+    const job = withHistory(listed);
     const tell = (note: string) => {
       state.copyNote = note;
       render();
@@ -133,9 +156,13 @@ export function mountJobs(input: JobsInput) {
   chat.addEventListener("click", () => choose("chat"));
   jobs.addEventListener("click", () => choose("jobs"));
 
-  function show(rows: Job[]) {
+  async function show(rows: Job[]) {
+    const selected = rows.find(({ jobId }) => jobId === state.selectedId);
     state.rows = rows;
-    if (!rows.some(({ jobId }) => jobId === state.selectedId)) state.selectedId = "";
+    if (!selected) state.selectedId = "";
+    // It may just have ended, and its events go on being shown until all of them are here.
+    else if (isOpenJob(selected)) history = undefined;
+    else await readHistory(selected);
     update();
   }
   vantor.agent.onJobs(show);

@@ -27,9 +27,10 @@ test("every window has the whole list, though only news are sent", async () => {
   // This one opens later.
   pages.push(createPage(() => current));
   await change([three, two, one]);
+  await change([three, job("2", "changed again"), one]);
   await change([two, one]);
   await change([]);
-  expect(sizes).toEqual([2, 0, 1, 2, 0, 0]);
+  expect(sizes).toEqual([2, 0, 1, 2, 1, 1, 0]);
 });
 
 function createPage(list: () => Job[]) {

@@ -3,7 +3,7 @@ import { loadOnce } from "../../../base/load-once";
 import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
 import { isOpenJob, type Job, type JobEvent } from "../../../common/jobs";
-import { createListDocument } from "../list-document";
+import { createListDocument, isWritten } from "../list-document";
 import type { SubagentChange } from "../turns/provider-adapter";
 import {
   appendJobEvent,
@@ -21,11 +21,14 @@ import { parseJobStore } from "./jobs-parser";
 
 interface JobsInput {
   userDataRoot: string;
-  /** After each write. */
+  /** Soon after a change, and once for many. */
   onChange?(): void;
   /** A job has just succeeded. */
   onSettled?(job: Job): void;
 }
+
+/** Windows show what happens long before a file that has grown for years is written. */
+const TELL_MS = 100;
 
 export type JobsStore = ReturnType<typeof createJobsSession>;
 
@@ -40,7 +43,6 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     path,
     current: () => jobs,
     serialize: (all) => documentOf({}, all),
-    ...(onChange && { onSaved: onChange }),
   });
   const stored = loadOnce({
     path,
@@ -49,6 +51,7 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
       `The jobs store was corrupt (${reason}) and was preserved for recovery at ${copy}.`,
   });
   let jobs: Jobs | undefined;
+  let isTelling = false;
   /** As earlier runs have left them. One that waits for its user may do so for ever. */
   let leftBehind: ReadonlySet<Job> = new Set();
 
@@ -61,7 +64,8 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   async function ready() {
     const { stored: known = [], text } = await stored();
     if (jobs) return;
-    if (text === undefined || documentOf({}, known).equals(Buffer.from(text))) file.adopt(known);
+    if (text === undefined || isWritten(documentOf({}, known), Buffer.from(text)))
+      file.adopt(known);
     jobs = known;
     leftBehind = new Set(known);
     // Whoever waits for the load goes on at once: others would overtake them meanwhile.
@@ -71,6 +75,16 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   async function change(apply: (current: Jobs) => Jobs): Promise<void> {
     if (!jobs) await ready();
     jobs = apply(jobs ?? []);
+    tellSoon();
+  }
+
+  function tellSoon() {
+    if (isTelling) return;
+    isTelling = true;
+    setTimeout(() => {
+      isTelling = false;
+      onChange?.();
+    }, TELL_MS).unref();
   }
 
   /** Progress of a running job, of which there can be much. Nobody waits for it. */
@@ -82,6 +96,9 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   return {
     list: async (projectId: string | null): Promise<Job[]> =>
       jobsForProject(await all(), projectId),
+
+    history: async (jobId: string): Promise<JobEvent[] | null> =>
+      (await all()).find((job) => job.jobId === jobId)?.events ?? null,
 
     /** In any project, since this start. */
     hasOpen: async (): Promise<boolean> =>
