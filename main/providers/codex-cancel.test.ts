@@ -94,6 +94,19 @@ test("a turn whose agent has died or gone silent ends", async () => {
   expect([await frozen.outcome, frozen.phases.at(-1)]).toEqual(["failed", "Disconnected"]);
 });
 
+test("signing out ends the turn, and those that wait for it", async () => {
+  const { codex, send, session } = await openCodexStage();
+  const turns = [send({ conversationId: "one" }), send({ conversationId: "two" })];
+  await codex.asked("turn/start");
+  const signedOut = session.signOut();
+  expect(await turns[0]?.outcome).toBe("cancelled");
+  await codex.asked("turn/interrupt");
+  codex.notify("turn/completed", { threadId: "thread-1", turn: { id: "turn-1" } });
+  expect(await turns[1]?.outcome).toBe("failed");
+  expect(await signedOut).toMatchObject({ connected: false, detail: "" });
+  expect(codex.methods().filter((method) => method === "turn/start")).toHaveLength(1);
+});
+
 test("turns of two chats follow each other, and one that waits can be cancelled", async () => {
   const { codex, send, completed } = await openCodexStage();
   const first = send({ conversationId: "one" });

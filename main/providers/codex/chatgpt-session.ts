@@ -49,6 +49,7 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
     selected: false,
     preferences: { enabled: {}, selected: null, effort: null },
   };
+  let isLeaving = false;
   let newestPull = 0;
   let listing: Promise<void> = Promise.resolve();
   /** A new attempt to sign in ends the one before, which then reports its failure. */
@@ -181,10 +182,22 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
     change({ ...SIGNED_OUT, notice: NO_NOTICE }, "signed-out");
   }
 
+  /** The running turn ends first, and those that wait behind it find nobody signed in. */
+  async function leave(): Promise<ChatGptConnection> {
+    isLeaving = true;
+    codex.endTurn();
+    try {
+      await codex.inTurn(signOut);
+    } finally {
+      isLeaving = false;
+    }
+    return view();
+  }
+
   async function obstacle(): Promise<string | undefined> {
     // The user's choice is one of them.
     if (state.models.length === 0) await modelsListed();
-    if (isSignedIn()) return undefined;
+    if (isSignedIn() && !isLeaving) return undefined;
     return state.notice === OUTDATED ? OUTDATED.text : "Sign in to OpenAI ChatGPT in Settings.";
   }
 
@@ -215,7 +228,7 @@ export function createChatGptSession({ openExternal, onStatus, ...place }: ChatG
     refresh,
     /** Opens the browser. How it ends is told by `onStatus`. */
     signIn: () => codex.inTurn(signIn).then(view),
-    signOut: () => codex.inTurn(signOut).then(view),
+    signOut: leave,
     sendTurn: codex.sendTurn,
     release: codex.release,
     /** Ends Codex and its turn at once, and settles when it is gone. The next use starts it again. */

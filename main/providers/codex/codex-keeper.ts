@@ -168,6 +168,7 @@ export function createCodexKeeper(input: CodexKeeperInput) {
     /** For what must not happen during a turn. */
     inTurn,
     sendTurn: (turn: ProviderTurn) => inTurn(() => sendTurn(turn)),
+    endTurn: () => running?.turns.stop(),
     release: (conversationId: string) => running?.turns.release(conversationId),
     /** Ends Codex and its turn at once, and settles when it is gone. The next use starts it again. */
     stop(): Promise<void> {
