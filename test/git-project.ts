@@ -41,3 +41,12 @@ export function gitProject(id = "11111111-1111-4111-8111-111111111111") {
     staged: () => git("diff", "--cached", "--name-only", "-z").split("\0").filter(Boolean),
   };
 }
+
+/** The environment of a git that knows nothing of `safe.bareRepository`. */
+export function gitBefore238({ home, env }: ReturnType<typeof gitProject>) {
+  const bin = join(home, "old-git");
+  mkdirSync(bin);
+  const run = `PATH='${env.PATH}' exec git "\${@/safe.bareRepository/x.unknown}"`;
+  writeFileSync(join(bin, "git"), `#!/bin/bash\n${run}\n`, { mode: 0o755 });
+  return { ...env, PATH: `${bin}:${env.PATH}` };
+}

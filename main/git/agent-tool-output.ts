@@ -11,25 +11,34 @@ interface ShapedOutput {
   truncated: boolean;
 }
 
-/** Makes a record for an agent of what git has printed, without what looks like credentials. */
+export interface GitOutput {
+  bytes: Buffer;
+  /** There was more than fits. */
+  isCut: boolean;
+}
+
+/**
+ * Makes a record for an agent of what git has printed, without what looks like credentials. A patch
+ * is judged by another one that shows more around the same changes.
+ */
 export function shapeGitOutput(
   tool: GitToolName,
-  output: Buffer,
-  isCut: boolean,
+  output: GitOutput,
   patterns: readonly string[],
+  judged?: GitOutput,
 ): ShapedOutput {
-  if (tool === "git_status") return shapeStatus(output, isCut, patterns);
-  const text = wholeLines(output, isCut);
-  return tool === "git_log" ? shapeLog(text, patterns) : shapeDiff(tool, text, patterns);
+  if (tool === "git_status") return shapeStatus(output, patterns);
+  const text = wholeLines(output);
+  return tool === "git_log" ? shapeLog(text, patterns) : shapeDiff(tool, text, patterns, judged);
 }
 
-function wholeLines(output: Buffer, isCut: boolean) {
-  const lastLineEnd = output.lastIndexOf(10);
-  return output.toString("utf8", 0, isCut && lastLineEnd > 0 ? lastLineEnd + 1 : output.length);
+function wholeLines({ bytes, isCut }: GitOutput) {
+  const lastLineEnd = bytes.lastIndexOf(10);
+  return bytes.toString("utf8", 0, isCut && lastLineEnd > 0 ? lastLineEnd + 1 : bytes.length);
 }
 
-function shapeStatus(output: Buffer, isCut: boolean, patterns: readonly string[]): ShapedOutput {
-  const { branch, ahead, behind, entries, truncated } = parsePorcelainV2(output, isCut);
+function shapeStatus({ bytes, isCut }: GitOutput, patterns: readonly string[]): ShapedOutput {
+  const { branch, ahead, behind, entries, truncated } = parsePorcelainV2(bytes, isCut);
   const shown = entries.filter(
     ({ path, renameFrom }) =>
       ![path, renameFrom ?? ""].some((each) => classifyMaterial(each, "", patterns).protected),
@@ -67,14 +76,18 @@ function shapeDiff(
   tool: "git_show" | "git_diff",
   text: string,
   patterns: readonly string[],
+  judged: GitOutput | undefined,
 ): ShapedOutput {
   let withheld = 0;
-  const sections = text.split(/^(?=diff --(?:git|cc|combined) )/m).map((section) => {
+  const materialOf = judged ? sectionsByHeader(judged) : undefined;
+  const sections = sectionsOf(text).map((printed) => {
+    const section = printed.replace(KEY_LINE_ABOVE, "$1");
     const paths = sectionPaths(section);
+    const around = materialOf ? materialOf.get(headerOf(section)) : "";
     // A private key that begins above the lines shown is known by its end.
-    const material = section.replaceAll("-----END ", "-----BEGIN ");
+    const material = `${section}${around}`.replaceAll("-----END ", "-----BEGIN ");
     const isProtected = (path: string) => classifyMaterial(path, material, patterns).protected;
-    if (!(paths ?? [""]).some(isProtected)) return section;
+    if (around !== undefined && !(paths ?? [""]).some(isProtected)) return section;
     withheld += 1;
     if (!paths) return `[${WITHHELD}: commit text]\n`;
     return `diff of ${paths.at(-1) || "a file"}: ${WITHHELD}\n`;
@@ -84,9 +97,32 @@ function shapeDiff(
   return { fields, withheld, truncated: false };
 }
 
+/**
+ * Behind the numbers of changed lines git repeats the last line above them that begins with a
+ * letter. That may be one of a private key, however far away.
+ */
+const KEY_LINE_ABOVE = /^(@@+ .* @@+) [A-Za-z0-9+/]{32,}={0,2}$/gm;
+
+/** What stands before the first file, and each file. */
+const sectionsOf = (text: string) => text.split(/^(?=diff --(?:git|cc|combined) )/m);
+
+const headerOf = (section: string) => section.split("\n", 1)[0] ?? "";
+
+/** Without a last one that is cut: nobody has seen its end. */
+function sectionsByHeader(output: GitOutput): ReadonlyMap<string, string> {
+  const sections = sectionsOf(wholeLines(output));
+  const material = new Map<string, string>();
+  for (const section of output.isCut ? sections.slice(0, -1) : sections) {
+    const header = headerOf(section);
+    // A file that has become a link has two.
+    material.set(header, `${material.get(header) ?? ""}${section}`);
+  }
+  return material;
+}
+
 /** The old path and the new one; nothing for what stands before the first file. */
 function sectionPaths(section: string): string[] | undefined {
-  const [header = ""] = section.split("\n", 1);
+  const header = headerOf(section);
   const merged = /^diff --(?:cc|combined) (.*)$/.exec(header)?.[1];
   if (merged !== undefined) return [unquoted(merged)];
   const both = /^diff --git (.*)$/.exec(header)?.[1];

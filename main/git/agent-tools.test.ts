@@ -1,7 +1,16 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, join } from "node:path";
-import { expect, test } from "vitest";
-import { gitProject } from "../../test/git-project";
+import { describe, expect, test } from "vitest";
+import { gitBefore238, gitProject } from "../../test/git-project";
 import { cloudKeyId, privateKeyHeader } from "../../test/made-up-secrets";
 import { executeGitTool, type GitInspection } from "./agent-tools";
 
@@ -98,14 +107,119 @@ test("withholds protected files, whatever form the repository's settings give th
   expect(commit).not.toContain(cloudKeyId);
 });
 
-test("withholds a private key of which a change shows only the end", async () => {
+test("withholds a private key, also when a change shows neither its beginning nor its end", async () => {
   const project = gitProject();
   const end = privateKeyHeader().replace("BEGIN", "END");
-  const key = `${privateKeyHeader()}\n${"bGluZQ\n".repeat(9)}${end}\n`;
-  project.commit({ "notes.txt": `${key}one\n` });
-  project.write({ "notes.txt": `${key}two\n` });
+  const keyWith = (line: string) => {
+    const lines = Array.from({ length: 50 }, (_, at) => `${line.repeat(10)}${at}`);
+    return [privateKeyHeader(), ...lines, end, ""].join("\n");
+  };
+  const key = keyWith("bGluZQ");
+  const lines = " x\n".repeat(70);
+  project.commit({ "near.txt": `${key}one\n`, "key.txt": key, "far.txt": `${key}${lines}one\n` });
+  project.write({
+    "near.txt": `${key}two\n`,
+    "key.txt": key.replace("bGluZQ25", "bGluZQYW5v"),
+    "far.txt": `${key}${lines}two\n`,
+  });
   const { call } = toolsOf(project);
-  expect((await call("git_diff")).diff).toBe("diff of notes.txt: withheld by Dozo Zodod\n");
+  const withheld = (name: string) => `diff of ${name}: withheld by Dozo Zodod\n`;
+  for (const context_lines of [0, 3]) {
+    const { diff } = await call("git_diff", { context_lines });
+    expect(diff).toContain(withheld("near.txt"));
+    expect(diff).toContain(withheld("key.txt"));
+    // Git repeats a line from above, which may be one of the key's.
+    expect(diff).toMatch(/^@@ .* @@\n(?: +x\n)*-one\n\+two$/m);
+    expect(diff).not.toContain("bGluZQ");
+  }
+  project.git("commit", "-qam", "Change");
+  const { commit } = await call("git_show", { revision: "HEAD", context_lines: 0 });
+  expect(commit).toContain(withheld("key.txt"));
+  expect(commit).not.toContain("bGluZQ");
+});
+
+/** Four plain files make a folder a repository for git. */
+function writeRepository(folder: string, settings: string, objects = "objects") {
+  for (const name of ["refs", objects]) mkdirSync(join(folder, name), { recursive: true });
+  writeFileSync(join(folder, "HEAD"), "ref: refs/heads/main\n");
+  writeFileSync(join(folder, "config"), settings);
+}
+
+const NOT_READABLE = { ok: false, code: "NOT_A_REPOSITORY" };
+
+describe("a project that leads git into another one's history", () => {
+  /** Two projects side by side. The first has no repository yet. */
+  function neighbours() {
+    const other = gitProject();
+    other.commit({ "a.txt": "a\n" }, "Private");
+    const root = join(other.home, "mine");
+    mkdirSync(root);
+    return { other, theirs: join(other.root, ".git"), root };
+  }
+
+  test.each<[string, (place: { theirs: string; root: string }) => void]>([
+    [
+      "files that look like a repository",
+      ({ theirs, root }) => {
+        writeRepository(root, "[core]\nrepositoryFormatVersion = 0\nworktree = .\n");
+        writeFileSync(join(root, "commondir"), theirs);
+      },
+    ],
+    ["a .git file", ({ theirs, root }) => writeFileSync(join(root, ".git"), `gitdir: ${theirs}\n`)],
+    ["a .git link", ({ theirs, root }) => symlinkSync(theirs, join(root, ".git"))],
+    [
+      "a commondir",
+      ({ theirs, root }) => {
+        writeRepository(join(root, ".git"), "");
+        writeFileSync(join(root, ".git", "commondir"), theirs);
+      },
+    ],
+    [
+      "links in its .git",
+      ({ theirs, root }) => {
+        writeRepository(join(root, ".git"), "", "unused");
+        rmSync(join(root, ".git", "refs"), { recursive: true });
+        for (const part of ["refs", "objects"]) {
+          symlinkSync(join(theirs, part), join(root, ".git", part));
+        }
+      },
+    ],
+    [
+      "borrowed objects, in two steps",
+      ({ theirs, root }) => {
+        writeRepository(join(root, ".git"), "", "objects/info");
+        mkdirSync(join(root, "more", "info"), { recursive: true });
+        writeFileSync(join(root, ".git/objects/info/alternates"), join(root, "more"));
+        writeFileSync(join(root, "more/info/alternates"), join(theirs, "objects"));
+        const main = readFileSync(join(theirs, "refs/heads/main"));
+        mkdirSync(join(root, ".git/refs/heads"));
+        writeFileSync(join(root, ".git/refs/heads/main"), main);
+      },
+    ],
+  ])("by %s", async (_way, prepare) => {
+    const { other, theirs, root } = neighbours();
+    prepare({ root, theirs });
+    const log = execFileSync("git", ["log"], { cwd: root, env: other.env, encoding: "utf8" });
+    expect(log).toContain("Private");
+    for (const env of [other.env, gitBefore238(other)]) {
+      expect(await toolsOf(other, { env }).call("git_log", {}, [root])).toMatchObject(NOT_READABLE);
+    }
+  });
+
+  test("unless the other one names it too, as a working tree or a submodule", async () => {
+    const { other, root } = neighbours();
+    const { call } = toolsOf(other);
+    other.git("worktree", "add", "-q", "-f", root);
+    expect(await call("git_log", {}, [root])).toMatchObject({ count: 1 });
+    const allow = ["-c", "protocol.file.allow=always"];
+    other.git(...allow, "submodule", "-q", "add", other.root, "part");
+    expect(await call("git_log", {}, [join(other.root, "part")])).toMatchObject({ count: 1 });
+
+    // A copy of the working tree is none.
+    const copy = join(other.home, "copy");
+    cpSync(root, copy, { recursive: true });
+    expect(await call("git_log", {}, [copy])).toMatchObject(NOT_READABLE);
+  });
 });
 
 test("runs no program that the repository's own settings name", async () => {

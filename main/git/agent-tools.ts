@@ -13,10 +13,19 @@ import {
   parseGitArguments,
   revisionsToVerify,
 } from "./agent-tool-arguments";
-import { shapeGitOutput } from "./agent-tool-output";
+import { type GitOutput, shapeGitOutput } from "./agent-tool-output";
 import { harmlessSettings, isComplete, READ_ONLY } from "./repository";
+import {
+  isHistoryWithin,
+  ONLY_REAL_REPOSITORIES,
+  PLACE_ARGS,
+  repositoryPlace,
+} from "./repository-place";
 
 const OUTPUT_BYTES = 192 * 1024;
+const JUDGED_BYTES = 4 * 1024 * 1024;
+/** Around each change: enough to see an end of a private key, whose middle looks like nothing. */
+const JUDGED_CONTEXT = 60;
 const PROBE_BYTES = 16 * 1024;
 const COMMAND_TIMEOUT_MS = 15_000;
 /** Agents give up after twenty seconds: they should hear why before that. */
@@ -87,7 +96,8 @@ async function inspect(
   if (git === undefined) {
     throw new ToolFailure("GIT_UNAVAILABLE", "Git is not installed or is not on PATH");
   }
-  const directory = await locateDirectory(args, roots);
+  const realRoots = await canonicalizeRoots(roots);
+  const directory = await locateDirectory(args, realRoots);
   const gitEnv = gitEnvironment(env);
   const end = performance.now() + timeoutMs;
 
@@ -106,7 +116,7 @@ async function inspect(
     return result;
   }
 
-  const below = await pathBelowTop(await probe("rev-parse", "--show-toplevel"), directory);
+  const below = await pathBelowTop(directory, realRoots, probe);
   for (const revision of revisionsToVerify(args)) {
     const commit = `${revision}^{commit}`;
     if (!isComplete(await probe("rev-parse", "--verify", "--quiet", "--end-of-options", commit))) {
@@ -120,17 +130,27 @@ async function inspect(
 
   const ownPart = below === "" ? [] : ["."];
   const pathspecs = args.paths.length > 0 ? args.paths : ownPart;
-  const command = [...COMMON, ...harmless, ...COMMANDS[tool](args), "--", ...pathspecs];
-  const { code, stdout, stopped } = await run(command, OUTPUT_BYTES);
-  if (stopped === "timeout") {
-    const text = "Git did not finish in time; narrow the request with paths or a smaller limit";
-    throw new ToolFailure("TIMEOUT", text);
-  }
-  if (stopped === "aborted") throw new ToolFailure("CANCELLED", "Git inspection was cancelled");
-  const isCut = stopped !== undefined;
-  if (!isCut && code !== 0) throw gitFailed();
 
-  const shaped = shapeGitOutput(tool, stdout, isCut, safeguardPatterns);
+  async function answer(wanted: GitToolArguments, maxBytes: number): Promise<GitOutput> {
+    const command = [...COMMON, ...harmless, ...COMMANDS[tool](wanted), "--", ...pathspecs];
+    const { code, stdout, stopped } = await run(command, maxBytes);
+    if (stopped === "timeout") {
+      const text = "Git did not finish in time; narrow the request with paths or a smaller limit";
+      throw new ToolFailure("TIMEOUT", text);
+    }
+    if (stopped === "aborted") throw new ToolFailure("CANCELLED", "Git inspection was cancelled");
+    const isCut = stopped !== undefined;
+    if (!isCut && code !== 0) throw gitFailed();
+    return { bytes: stdout, isCut };
+  }
+
+  const output = await answer(args, OUTPUT_BYTES);
+  const isPatch = (tool === "git_show" || tool === "git_diff") && args.output === "patch";
+  const judged = isPatch
+    ? await answer({ ...args, context: JUDGED_CONTEXT }, JUDGED_BYTES)
+    : undefined;
+  const { isCut } = output;
+  const shaped = shapeGitOutput(tool, output, safeguardPatterns, judged);
   const { withheld } = shaped;
   const truncated = isCut || shaped.truncated;
   audit({ tool, outcome: "ok", withheld, truncated });
@@ -145,9 +165,8 @@ const outside = (message: string) => new ToolFailure("PATH_OUTSIDE_SCOPE", messa
 
 /** The real folder that the call is about. Without a scope it is the first root. */
 async function locateDirectory({ scope, directory }: GitToolArguments, roots: readonly string[]) {
-  const real = await canonicalizeRoots(roots);
-  if (real.length === 0) throw outside("No authorized project root is available");
-  const [root] = scope === null ? real : rootsNamed(real, scope);
+  if (roots.length === 0) throw outside("No authorized project root is available");
+  const [root] = scope === null ? roots : rootsNamed(roots, scope);
   if (root === undefined) {
     throw outside("The requested scope is not an authorized project root");
   }
@@ -161,19 +180,25 @@ async function locateDirectory({ scope, directory }: GitToolArguments, roots: re
   throw outside("The requested directory is outside the authorized project root or does not exist");
 }
 
-/** Empty for the top itself. */
-async function pathBelowTop(probe: CommandResult, directory: string): Promise<string> {
-  if (!isComplete(probe)) {
-    const text = "The directory is not a Git repository, or Git refused to open it";
-    throw new ToolFailure("NOT_A_REPOSITORY", text);
-  }
-  const path = probe.stdout.toString().replace(/\r?\n$/, "");
-  const top = await realpath(path).catch(() => undefined);
-  if (top === undefined || !isInside(top, directory)) {
+/** Empty for the top itself. Fails when the agent may not know the history that git has found. */
+async function pathBelowTop(
+  directory: string,
+  roots: readonly string[],
+  probe: (...gitArgs: string[]) => Promise<CommandResult>,
+): Promise<string> {
+  const found = await probe(...PLACE_ARGS);
+  const place = isComplete(found) ? await repositoryPlace(directory, found.stdout) : undefined;
+  if (place && !isInside(place.top, directory)) {
     const text = "The Git repository does not contain the requested directory";
     throw new ToolFailure("NOT_A_REPOSITORY", text);
   }
-  return pathApi(HOST_PATH_STYLE).relative(top, directory);
+  const workingTreeSetting = async () =>
+    (await probe("config", "--get", "core.worktree")).stdout.toString().trim();
+  if (!place || !(await isHistoryWithin(roots, place, workingTreeSetting))) {
+    const text = "The directory is not a Git repository, or Git refused to open it";
+    throw new ToolFailure("NOT_A_REPOSITORY", text);
+  }
+  return pathApi(HOST_PATH_STYLE).relative(place.top, directory);
 }
 
 /** Neither the system's nor the user's settings count, and git asks nobody anything. */
@@ -193,6 +218,7 @@ function gitEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 const COMMON = [
+  ...ONLY_REAL_REPOSITORIES,
   "--no-optional-locks",
   "--no-pager",
   ...[

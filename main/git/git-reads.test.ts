@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { gitProject } from "../../test/git-project";
+import { gitBefore238, gitProject } from "../../test/git-project";
 import { createGitReads } from "./git-reads";
 import { parseNumstat, parsePorcelainV2 } from "./status-parser";
 
@@ -118,6 +118,27 @@ test("runs no program that the repository's own settings name", async () => {
   // One that can't be switched off by its name.
   project.git("config", "filter.a=b.clean", run);
   await expect(reads(project).status()).rejects.toThrow("Git failed");
+});
+
+test("files that look like a repository are none", async () => {
+  const project = gitProject();
+  const trap = join(project.home, "trapped");
+  rmSync(join(project.root, ".git"), { recursive: true });
+  const settings = `[core]\nrepositoryFormatVersion = 0\nworktree = .\nfsmonitor = touch '${trap}'\n`;
+  project.write({
+    HEAD: "ref: refs/heads/main\n",
+    config: settings,
+    "objects/x": "",
+    "refs/x": "",
+  });
+  const none = { available: true, repository: false };
+  expect(await reads(project).status()).toEqual(none);
+  project.git("add", "config");
+  expect(existsSync(trap)).toBe(true);
+
+  // Git before 2.38 has no setting for it.
+  const old = gitBefore238(project);
+  expect(await reads(project, old).status()).toEqual(none);
 });
 
 test("keeps the filters of the user's own settings", async () => {

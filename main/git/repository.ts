@@ -6,6 +6,7 @@ import type { CommandResult } from "../../base/run-command";
 import { findTool, runTool } from "../core/tool-slots";
 import type { ProjectRoot } from "../projects/project-roots";
 import { isInside, isSamePath, realFolder } from "../projects/root-jail";
+import { ONLY_REAL_REPOSITORIES, PLACE_ARGS, repositoryPlace } from "./repository-place";
 
 const PROBE_BYTES = 64 * 1024;
 
@@ -75,19 +76,16 @@ export async function openRepository(
       ...options,
     });
 
-  const top = await run(["rev-parse", "--show-toplevel"], { maxBytes: PROBE_BYTES });
-  const topFolder = top.stdout.toString().replace(/\r?\n$/, "");
-  if (!isComplete(top) || topFolder === "") return "no-repository";
-  const realTop = await realpath(topFolder).catch(() => undefined);
-  if (realTop === undefined || !isSamePath(realTop, root)) {
-    throw new Error("Repository is outside the project");
-  }
+  const found = await run(PLACE_ARGS, { maxBytes: PROBE_BYTES });
+  const place = isComplete(found) ? await repositoryPlace(root, found.stdout) : undefined;
+  if (!place) return "no-repository";
+  if (!isSamePath(place.top, root)) throw new Error("Repository is outside the project");
 
   const harmless = await harmlessSettings((args) => run(args, { maxBytes: PROBE_BYTES }));
   return {
     root,
     read: (args, options) =>
-      run([LITERAL_PATHS, ...harmless, ...args], {
+      run([LITERAL_PATHS, ...ONLY_REAL_REPOSITORIES, ...harmless, ...args], {
         ...options,
         env: { ...READ_ONLY, ...options.env },
       }),
