@@ -38,7 +38,8 @@ export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
   });
   session.on("Page.javascriptDialogClosed", () => settleDialog?.());
 
-  function openDialog({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): ViewQuestion {
+  function openDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): ViewQuestion {
+    const { type, message, defaultPrompt = "" } = dialog;
     const answered = new Promise<void>((resolve) => {
       settleDialog = () => {
         settleDialog = undefined;
@@ -53,10 +54,9 @@ export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
       answered,
       answer(accept, text) {
         if (settleDialog !== settle) return;
-        session.tell("Page.handleJavaScriptDialog", {
-          accept,
-          ...(text !== undefined && { promptText: text }),
-        });
+        // Left alone, a prompt answers what it began with.
+        const promptText = text ?? defaultPrompt;
+        session.tell("Page.handleJavaScriptDialog", { accept, promptText });
         settle?.();
       },
     };

@@ -21,6 +21,7 @@ const SHOP = `<!doctype html><title>Shop</title>
 <input type="file" aria-label="Photo">
 <button onclick="say('Hello ' + document.querySelector('#name').value)">Greet</button>
 <button onclick="say(confirm('Really buy?') ? 'Bought' : 'Kept')">Buy</button>
+<button onclick="say(prompt('How many?', 'one'))">Count</button>
 <iframe src="/inner" width="300" height="50"></iframe>
 <iframe src="OTHER/inner" width="300" height="50"></iframe>
 <p>Welcome</p>
@@ -184,11 +185,17 @@ test("an agent answers the dialogs that it raises", async () => {
     { op: "dialog", decision: "dismiss" },
     on("Buy", "click"),
     { op: "snapshot" },
+    on("Count", "click"),
+    { op: "dialog", decision: "accept" },
+    { op: "snapshot" },
+    on("Count", "click"),
+    { op: "dialog", decision: "accept", value: "two" },
+    { op: "snapshot" },
   );
   await allow("Browser click on 127.0.0.1", { forAll: true });
-  await allow("Really buy?");
+  for (const question of ["Really buy?", "How many?", "value_characters"]) await allow(question);
   const answers = await work();
   expect(answers[0]).toMatchObject({ ok: true, dialog: { message: "Really buy?" } });
   expect(answers[1]).toMatchObject({ ok: false, error_code: "dialog_open" });
-  expect(said(answers)).toEqual(["Bought", "Kept"]);
+  expect(said(answers)).toEqual(["Bought", "Kept", "one", "two"]);
 });
