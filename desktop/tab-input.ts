@@ -19,28 +19,33 @@ export function createTabInput(
   let dragged: Protocol.Input.DragData | undefined;
   let pasting: Promise<void> | undefined;
 
+  let last = { x: 0, y: 0, modifiers: 0 };
+
   session.on("Input.dragIntercepted", ({ data }) => {
     dragged = data;
+    void drag("dragEnter", data, last).catch(() => undefined);
   });
 
   async function move(mouse: TabMouse) {
     nextMove = mouse;
     if (isMoving) return;
     isMoving = true;
-    while (nextMove) {
-      const { type, x, y, buttons, modifiers } = nextMove;
-      nextMove = undefined;
-      const button = BUTTONS[BUTTON_BITS.findIndex((bit) => buttons & bit)] ?? "none";
-      const moved = dragged
-        ? drag("dragOver", dragged, { x, y, modifiers })
-        : session.send("Input.dispatchMouseEvent", { type, x, y, button, buttons, modifiers });
-      await moved.catch(() => undefined);
-    }
+    while (nextMove) await sendMove(nextMove);
     isMoving = false;
   }
 
+  function sendMove({ type, x, y, buttons, modifiers }: TabMouse): Promise<unknown> {
+    nextMove = undefined;
+    last = { x, y, modifiers };
+    const button = BUTTONS[BUTTON_BITS.findIndex((bit) => buttons & bit)] ?? "none";
+    const moved = dragged
+      ? drag("dragOver", dragged, last)
+      : session.send("Input.dispatchMouseEvent", { type, x, y, button, buttons, modifiers });
+    return moved.catch(() => undefined);
+  }
+
   function drag(
-    type: "dragOver" | "drop" | "dragCancel",
+    type: "dragEnter" | "dragOver" | "drop",
     data: Protocol.Input.DragData,
     { x, y, modifiers }: Pick<TabMouse, "x" | "y" | "modifiers">,
   ) {
@@ -49,6 +54,8 @@ export function createTabInput(
 
   function press(mouse: TabMouse) {
     const { type, x, y, buttons, clickCount, modifiers } = mouse;
+    // The page must not take it for one with the button down.
+    if (nextMove) void sendMove(nextMove);
     if (dragged && type === "mouseReleased") {
       void drag("drop", dragged, mouse).catch(() => undefined);
       dragged = undefined;
