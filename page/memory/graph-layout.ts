@@ -7,59 +7,97 @@ export interface GraphPoint {
   y: number;
 }
 
+type Place = Omit<GraphPoint, "id">;
+
 export const GRAPH_WIDTH = 1600;
 export const GRAPH_HEIGHT = 1000;
 const MARGIN = 80;
 
+/** From one hub to the next, and from one document to the next. */
+const HUB_DISTANCE = 90;
+const DOCUMENT_DISTANCE = 16;
+const ATTEMPTS = 12;
+
 /**
- * A place for every node, by nothing but its id and its project: it is the same on every day. Hubs
- * stand in the middle, and documents in a ring around theirs.
+ * A place for every node. Hubs stand in the middle, and documents in a ring around theirs. Where a
+ * node has once stood, it stays.
  */
 export function layoutMemoryGraph(
   nodes: readonly MemoryGraphNode[],
-  width = GRAPH_WIDTH,
-  height = GRAPH_HEIGHT,
+  stored: MemoryGraphSession["positions"] = {},
 ): GraphPoint[] {
   const sizes = projectSizes(nodes);
-  const hubs = new Map<string, GraphPoint>();
+  const points = new Map<string, Place>();
+  const hubs = new Map<string, Place>();
+  /** By project; empty for what belongs to none. */
+  const taken = new Map<string, Place[]>();
+
+  function put(id: string, group: string, distance: number, placeOf: (id: string) => Place) {
+    const others = taken.get(group) ?? [];
+    const place = stored[id] ?? freePlace(id, others, distance, placeOf);
+    others.push(place);
+    taken.set(group, others);
+    points.set(id, place);
+    return place;
+  }
+
+  for (const node of nodes.filter(isProjectNode)) {
+    const place = put(node.id, "", HUB_DISTANCE, inTheMiddle);
+    const key = node.project.toLowerCase();
+    if (!hubs.has(key)) hubs.set(key, place);
+  }
   for (const node of nodes) {
+    if (isProjectNode(node)) continue;
     const key = node.project.toLowerCase();
-    if (isProjectNode(node) && !hubs.has(key)) hubs.set(key, inTheMiddle(node.id));
-  }
-
-  function inTheMiddle(id: string): GraphPoint {
-    const x = width * (0.3 + 0.4 * hash01(id, 1));
-    return { id, x, y: height * (0.3 + 0.4 * hash01(id, 2)) };
-  }
-
-  function anywhere(id: string): GraphPoint {
-    const along = (length: number, selector: number) =>
-      MARGIN + hash01(id, selector) * Math.max(40, length - 2 * MARGIN);
-    return { id, x: along(width, 1), y: along(height, 2) };
-  }
-
-  return nodes.map((node) => {
-    const { id } = node;
-    const key = node.project.toLowerCase();
-    if (isProjectNode(node) || key === "") return inTheMiddle(id);
     const hub = hubs.get(key);
-    if (!hub) return anywhere(id);
-    const radius = 42 + 13 * Math.sqrt(sizes.get(key) ?? 0);
+    const placeOf = hub ? around(hub, sizes.get(key) ?? 0) : key === "" ? inTheMiddle : anywhere;
+    put(node.id, key, DOCUMENT_DISTANCE, placeOf);
+  }
+  return nodes.map(({ id }) => ({ id, ...(points.get(id) ?? inTheMiddle(id)) }));
+}
+
+/** Names that differ in their last letter alone would lie upon each other: others are tried for them. */
+function freePlace(
+  id: string,
+  taken: readonly Place[],
+  distance: number,
+  placeOf: (id: string) => Place,
+): Place {
+  const isFree = ({ x, y }: Place) =>
+    taken.every((other) => Math.hypot(other.x - x, other.y - y) >= distance);
+  const first = placeOf(id);
+  if (isFree(first)) return first;
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+    const next = placeOf(`${attempt}${id}`);
+    if (isFree(next)) return next;
+  }
+  return first;
+}
+
+function inTheMiddle(id: string): Place {
+  return {
+    x: GRAPH_WIDTH * (0.3 + 0.4 * hash01(id, 1)),
+    y: GRAPH_HEIGHT * (0.3 + 0.4 * hash01(id, 2)),
+  };
+}
+
+function anywhere(id: string): Place {
+  return {
+    x: MARGIN + hash01(id, 1) * (GRAPH_WIDTH - 2 * MARGIN),
+    y: MARGIN + hash01(id, 2) * (GRAPH_HEIGHT - 2 * MARGIN),
+  };
+}
+
+function around(hub: Place, size: number) {
+  const radius = 42 + 13 * Math.sqrt(size);
+  return (id: string): Place => {
     const angle = hash01(id, 3) * 2 * Math.PI;
     const distance = radius * (0.48 + 0.52 * hash01(id, 4));
-    return { id, x: hub.x + Math.cos(angle) * distance, y: hub.y + Math.sin(angle) * distance };
-  });
+    return { x: hub.x + Math.cos(angle) * distance, y: hub.y + Math.sin(angle) * distance };
+  };
 }
 
-/** Where a node has once stood, it stays. */
-export function graphNodePoints(
-  nodes: readonly MemoryGraphNode[],
-  stored: MemoryGraphSession["positions"],
-): GraphPoint[] {
-  return layoutMemoryGraph(nodes).map((point) => ({ ...point, ...stored[point.id] }));
-}
-
-/** A number from 0 to 1 that looks random but depends on nothing else: 32-bit FNV-1a. */
+/** A number from 0 to 1 that depends on nothing but the text: 32-bit FNV-1a. */
 export function hash01(text: string, selector: number): number {
   let hash = 0x811c9dc5 ^ selector;
   for (const character of text) {

@@ -100,6 +100,24 @@ test("gives every node the place that it always had", () => {
   expect([hub?.x, hub?.y].map((value) => value?.toFixed(2))).toEqual(["928.73", "310.45"]);
 });
 
+test("lays nothing upon another, however alike the names are, and moves nothing that has a place", () => {
+  const names = Array.from({ length: 12 }, (_, at) => `2025-01-${at + 10}`);
+  const nodes = [
+    ...names.map((name) => node(`project:${name}`, name, { type: "project" })),
+    ...names.map((name) => node(`${name}.md`, "2025-01-10")),
+  ];
+  const points = layoutMemoryGraph(nodes, { "2025-01-10.md": { x: 1, y: 2 } });
+  const nearest = (some: typeof points) =>
+    Math.min(
+      ...some.flatMap((one) =>
+        some.filter((other) => other !== one).map(({ x, y }) => Math.hypot(x - one.x, y - one.y)),
+      ),
+    );
+  expect(nearest(points.slice(0, 12))).toBeGreaterThan(80);
+  expect(nearest(points.slice(12))).toBeGreaterThan(15);
+  expect(points[12]).toEqual({ id: "2025-01-10.md", x: 1, y: 2 });
+});
+
 test.each([
   [".vantor/handoff/demo/a.md", "demo", "/home/.vantor/handoff/demo/a.md"],
   ["handoff/demo/A.md", "", "/home/.vantor/handoff/demo/a.md"],

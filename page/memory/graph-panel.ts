@@ -11,7 +11,7 @@ import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { createLatestRequest } from "../shell/latest-request";
 import { createGraphCanvas, type GraphView } from "./graph-canvas";
-import { graphNodePoints } from "./graph-layout";
+import { layoutMemoryGraph } from "./graph-layout";
 import {
   filterMemoryGraphKinds,
   isExpanded,
@@ -107,7 +107,7 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     if (hidden.length > 0) keep({ expanded: [...session.expanded, ...hidden] });
     const { expanded, hiddenKinds } = session;
     const graph = projectMemoryGraph(filterMemoryGraphKinds(full, hiddenKinds), expanded);
-    const points = graphNodePoints(graph.nodes, session.positions);
+    const points = layoutMemoryGraph(graph.nodes, session.positions);
     const places = Object.fromEntries(points.map(({ id, x, y }) => [id, { x, y }]));
     keep({ positions: { ...session.positions, ...places } });
     stats.textContent = memoryGraphStats(full, graph);
