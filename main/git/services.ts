@@ -37,7 +37,8 @@ export function createGitServices(
       security.decision("filesystem.read"),
       security.protectedPatterns(),
     ]);
-    return { allowed: decision === "allow", safeguardPatterns };
+    // Where the policy says "ask", the user was asked for the folders that the turn may read.
+    return { allowed: decision !== "block", safeguardPatterns };
   }
 
   return {

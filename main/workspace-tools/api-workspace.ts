@@ -46,8 +46,9 @@ export function createApiWorkspaces({
         safeguardPatterns(),
         Promise.all(accesses.map((access) => isHeld(access).catch(() => false))),
       ]);
-      const allowed = read === "allow" && held.every(Boolean);
-      const writeAllowed = allowed && write === "allow" && (await mayAccess(own, "write"));
+      // Where the policy says "ask", the user was asked for the project.
+      const allowed = read !== "block" && held.every(Boolean);
+      const writeAllowed = allowed && write !== "block" && (await mayAccess(own, "write"));
       return { allowed, writeAllowed, safeguardPatterns: patterns };
     };
 

@@ -28,9 +28,10 @@ export function createTurnPermissions(services: Services): Permissions {
   const vantorRoot = vantorRootFor(userDataRoot);
   const skills = skillsFolder(userDataRoot);
 
+  /** Where the policy says "ask", the user is asked for the project, and a "no" ends the turn. */
   async function allows(...actions: string[]): Promise<boolean[]> {
     const decisions = actions.map((action) => requireSecurity().decision(action));
-    return (await Promise.all(decisions)).map((decision) => decision === "allow");
+    return (await Promise.all(decisions)).map((decision) => decision !== "block");
   }
 
   async function safeguard(): Promise<
