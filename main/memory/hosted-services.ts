@@ -1,5 +1,4 @@
 import { quietly } from "../../base/quietly";
-import type { AccountStatus } from "../../common/account";
 import type { Job } from "../../common/jobs";
 import type { ReadyServices, Services } from "../services";
 import { createHostedSync, type HostedSync } from "./hosted-sync";
@@ -15,8 +14,6 @@ export interface HostedMemoryServices {
   noteSettledJob(job: Job): void;
 }
 
-const SIGNED_OUT = { state: "signed-out", organizationName: null } satisfies Partial<AccountStatus>;
-
 export function createHostedMemoryServices(
   { userDataRoot, settings }: ReadyServices,
   later: () => Services,
@@ -30,7 +27,7 @@ export function createHostedMemoryServices(
       file: memoryFile,
       settings,
       keyring,
-      accountStatus: async () => later().requireAccount?.().status() ?? SIGNED_OUT,
+      accountStatus: () => later().requireAccount().status(),
       onChange: () => later().memoryLooks.forget(),
     }),
     hostedSync: createHostedSync({
