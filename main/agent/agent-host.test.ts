@@ -181,6 +181,20 @@ test.each<[string, Partial<AgentHostInputs>, string, string[], string?]>([
   expect(told().slice(-2)).toEqual(COMPLETED);
 });
 
+test("a new chat works in the first project that is on show", async () => {
+  const { host, projectRoots, settled, agent, folder } = await openAgentHost({
+    projects: ["app", "web"],
+  });
+  const [app] = await projectRoots.listProjects();
+  await projectRoots.setProjectVisible(app?.id ?? "", false);
+  await host.syncPrimary();
+  await host.send({ mode: "execute", text: "Look around" });
+  await settled();
+  expect(agent.turns[0]?.cwd).toBe(join(folder, "web"));
+  const { rootId, focusedRootId } = await host.workspace();
+  expect(focusedRootId).toBe(rootId);
+});
+
 test("an agent can't name a project in the user's place", async () => {
   const asked = new Set<string>();
   const authorizeProjectAccess = async ({ projectPath }: AccessQuestion) => {

@@ -34,10 +34,10 @@ export function createProjectFocus({
         return rootId;
       }),
 
-    /** The primary project, or none when there is none or it can't be found. */
+    /** The first project on show, or none when there is none or it can't be found. */
     focusPrimary: (): Promise<void> =>
       focusOn(async () => {
-        const [primary] = await projects.loadProjects();
+        const primary = (await projects.loadProjects()).find(({ visible }) => visible);
         const opens = primary && (await rootOpens(primary.id).catch(() => undefined));
         return primary && opens !== undefined ? primary.id : null;
       }),

@@ -26,7 +26,7 @@ test("keeps ids, order and visibility over a restart", async () => {
   await roots.addProjectRoot(folder("api"));
   await roots.addProjectRoot(folder("web"));
   const [api, web] = await roots.addProjectRoot(folder("docs"));
-  await roots.setProjectVisible(api?.id ?? "", false);
+  for (const hidden of [api, web]) await roots.setProjectVisible(hidden?.id ?? "", false);
   const after = await roots.setProjectPrimary(web?.id ?? "");
   expect(after.map(({ name, visible }) => [name, visible])).toEqual([
     ["web", true],

@@ -43,7 +43,11 @@ export function createProjectRoots(userDataRoot: string) {
     addProjectRoot: async (folder: string) => summarizeProjectRoots(await registry.add(folder)),
     setProjectVisible: async (id: string, visible: boolean) =>
       summarizeProjectRoots(await registry.setFlag(id, visible)),
-    setProjectPrimary: async (id: string) => summarizeProjectRoots(await registry.moveToFront(id)),
+    /** It is shown from then on: a hidden project is nobody's first one. */
+    async setProjectPrimary(id: string) {
+      await registry.setFlag(id, true);
+      return summarizeProjectRoots(await registry.moveToFront(id));
+    },
     removeProjectRoot: async (id: string) => summarizeProjectRoots(await registry.remove(id)),
     replaceProjectRoots: registry.replace,
     /** Nothing for a project that is not registered, or whose folder has no name. */
