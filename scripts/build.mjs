@@ -160,7 +160,14 @@ export function pageWorkers() {
   return Object.fromEntries(files.map((file) => [basename(file, ".ts"), join(root, file)]));
 }
 
-const shared = { bundle: true, logLevel: "warning", sourcemap: "linked", legalComments: "none" };
+const shared = {
+  bundle: true,
+  logLevel: "warning",
+  sourcemap: "linked",
+  // They lie beside the build, and reading them makes every start longer.
+  sourcesContent: false,
+  legalComments: "none",
+};
 
 /** The shell's styles first, its tokens before everything else; then each panel's. */
 export function styleSheets() {

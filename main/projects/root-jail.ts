@@ -92,16 +92,22 @@ export function listInside(root: string, folder: string): Promise<ProjectListing
 
   return inPinnedFolder(folder, async (pinned) => {
     const entries = await readdir(pinned, { withFileTypes: true });
-    const listed = await Promise.all(
-      entries
-        .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
-        // Only these can lead elsewhere: for all others the folder's own list says everything.
-        .map((entry) =>
-          entry.isSymbolicLink() || entry.name.includes(NOT_UTF8)
-            ? reachedEntry(pinned, entry.name)
-            : { name: entry.name, directory: entry.isDirectory() },
-        ),
-    );
+    // Only links can lead elsewhere: for all others the folder's own list says everything. There may
+    // be a hundred thousand, so none of them is waited for.
+    const links: Promise<unknown>[] = [];
+    const listed: (ProjectListingEntry | undefined)[] = entries
+      .filter(({ name }) => !containsAbsolutePath(name) && !hasTraversal(name))
+      .map((entry, index) => {
+        const { name } = entry;
+        const isLink = entry.isSymbolicLink() || name.includes(NOT_UTF8);
+        if (!isLink) return { name, directory: entry.isDirectory() };
+        const reached = reachedEntry(pinned, name).then((found) => {
+          listed[index] = found;
+        });
+        links.push(reached);
+        return undefined;
+      });
+    await Promise.all(links);
     return listed.filter((entry) => entry !== undefined);
   });
 }

@@ -22,6 +22,7 @@ export function mountOutline(
   hooks: { reveal(line: number): void },
 ) {
   let current: HTMLElement | undefined;
+  let drawn = "";
 
   function paint(items: readonly OutlineItem[] | undefined, caption: string) {
     current = undefined;
@@ -66,11 +67,14 @@ export function mountOutline(
   return {
     /** Nothing for a tab that is no document of a project. */
     show(path?: string, text?: string) {
-      if (path === undefined || text === undefined) {
-        return paint(undefined, "Open a file to see symbols.");
-      }
-      const items = outlineFromText(path, text);
-      paint(items, items.length === 0 ? "No symbols in this document." : "");
+      const isDocument = path !== undefined && text !== undefined;
+      const items = isDocument ? outlineFromText(path, text) : undefined;
+      // Most of what is typed changes no symbol.
+      const wanted = JSON.stringify([path, items]);
+      if (wanted === drawn) return;
+      drawn = wanted;
+      if (!items) paint(undefined, "Open a file to see symbols.");
+      else paint(items, items.length === 0 ? "No symbols in this document." : "");
     },
   };
 }
