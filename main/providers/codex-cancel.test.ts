@@ -61,6 +61,27 @@ test("after a cancel the agent may change nothing more", async () => {
   expect(await ask()).toMatchObject({ result: { decision: "decline" } });
 });
 
+test("a file that is still being written after a cancel is there before the next turn", async () => {
+  const { codex, send, folder, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const place = { threadId: "thread-1", turnId: "turn-1" };
+  const item = { id: "change", type: "fileChange", changes: [{ path: `${folder}/a.txt` }] };
+  codex.notify("turn/started", { threadId: "thread-1", turn: { id: "turn-1" } });
+  codex.notify("item/started", { ...place, item });
+  await codex.ask("item/fileChange/requestApproval", { ...place, itemId: "change" });
+  turn.cancel();
+  completed("thread-1", "turn-1", "interrupted");
+  const next = send();
+  await codex.ask("currentTime/read", {});
+  await codex.ask("currentTime/read", {});
+  expect(codex.methods().filter((method) => method === "turn/start")).toHaveLength(1);
+  codex.notify("item/completed", { ...place, item });
+  await codex.asked("turn/start", 2);
+  completed("thread-1", "turn-2");
+  expect(await next.outcome).toBe("completed");
+});
+
 test("an agent that does not stop is ended by force, and the next turn gets another one", async () => {
   const { codex, send, completed } = await openCodexStage();
   vi.useFakeTimers();

@@ -26,7 +26,8 @@ export function codexTurnUsage(params: unknown): TokenUsage | null {
   if (!isPlainObject(usage)) return null;
   return {
     tokensIn: countOf(usage.inputTokens),
-    tokensOut: countOf(usage.outputTokens) + countOf(usage.reasoningOutputTokens),
+    // Those that it has thought with are among them.
+    tokensOut: countOf(usage.outputTokens),
     tokensTotal: countOf(usage.totalTokens),
   };
 }

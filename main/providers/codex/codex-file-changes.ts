@@ -59,6 +59,31 @@ function changedPaths(changes: unknown): ChangedPaths | undefined {
   return { paths, deleted };
 }
 
+/** A change that can't be called back takes about this long. */
+const CHANGE_LIMIT_MS = 1000;
+
+/** Changes that were accepted and not yet reported as done. A cancel comes too late for them. */
+export function createAcceptedChanges() {
+  const items = new Set<unknown>();
+  let tellAllDone = () => {};
+  return {
+    accept: (itemId: unknown) => void items.add(itemId),
+    note(method: string, { item }: Params): void {
+      const isDone = method === "item/completed" && isPlainObject(item) && items.delete(item.id);
+      if (isDone && items.size === 0) tellAllDone();
+    },
+    /** Settles when all are done, or should be. */
+    async settled(): Promise<void> {
+      if (items.size === 0) return;
+      await new Promise<void>((resolve) => {
+        tellAllDone = resolve;
+        setTimeout(resolve, CHANGE_LIMIT_MS);
+      });
+      items.clear();
+    },
+  };
+}
+
 export interface WritePlace {
   writableRoots: readonly string[];
   deniedWriteRoots: readonly string[];

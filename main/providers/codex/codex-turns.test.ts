@@ -15,7 +15,7 @@ test("hands on whole lines, and what the turn has cost", async () => {
   say("Do", "b");
   say("ne\n\n", "b");
   say("Bye", "c");
-  const last = { inputTokens: 7, outputTokens: 2, reasoningOutputTokens: 1, totalTokens: 10 };
+  const last = { inputTokens: 7, outputTokens: 3, reasoningOutputTokens: 1, totalTokens: 10 };
   // Once for each question to the model.
   for (let question = 0; question < 2; question += 1) {
     codex.notify("thread/tokenUsage/updated", { threadId: "thread-1", tokenUsage: { last } });

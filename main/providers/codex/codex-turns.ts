@@ -6,6 +6,7 @@ import { type ChatGptPermission, uniqueRoots } from "../../agent/turns/provider-
 import { withEarlierTurns } from "../earlier-turns";
 import { addUsage, codexTurnUsage } from "../usage-readers";
 import {
+  createAcceptedChanges,
   createReportedChanges,
   deletedFiles,
   judgeFileChange,
@@ -56,6 +57,7 @@ const NO_TOKENS: TokenUsage = { tokensIn: 0, tokensOut: 0, tokensTotal: 0 };
 export function createCodexTurns(server: CodexServer, settings: CodexTurnSettings) {
   const threads = createCodexThreads(server);
   const changes = createReportedChanges();
+  const accepted = createAcceptedChanges();
   const subagents = createSubagentThreads(interrupt);
   let current: { conversationId: string; cancel(): void; over: Promise<unknown> } | undefined;
   let running: RunningTurn | undefined;
@@ -207,6 +209,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
 
   function hear(method: string, params: Params) {
     changes.note(method, params);
+    accepted.note(method, params);
     const turn = live();
     if (isActivityMethod(method)) turn?.turn.onActivity({ op: "codex", method, params });
     const threadId = typeof params.threadId === "string" ? params.threadId : "";
@@ -269,7 +272,10 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     const reported = changes.find(params);
     const verdict = judgeFileChange(params, reported, turn && writesOf(turn, params));
     const deleted = deletedFiles(params, reported);
-    const decided = (decision: string) => ({ result: { decision } });
+    const decided = (decision: string) => {
+      if (decision === "accept" && params.itemId) accepted.accept(params.itemId);
+      return { result: { decision } };
+    };
     const needsNobody = verdict === "decline" || (verdict === "accept" && deleted.length === 0);
     if (needsNobody || !turn) return decided(verdict);
     const answer =
@@ -288,6 +294,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
   /** Settles when Codex has ended the last turn, or itself. */
   async function idle(): Promise<void> {
     await current?.over;
+    if (!server.isOver()) await accepted.settled();
     if (server.isOver()) await server.ended;
   }
 
