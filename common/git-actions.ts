@@ -9,7 +9,7 @@ export interface GitSafeguardReview {
 }
 
 export type GitSkipReason =
-  "unsafe-path" | "secret-safeguard" | "git-failed" | "changed-since-review";
+  "unsafe-path" | "too-large" | "secret-safeguard" | "git-failed" | "changed-since-review";
 
 export interface GitSkippedPath {
   path: string;

@@ -34,6 +34,8 @@ export interface GitWorkingTree extends Partial<GitLineTotals> {
   entries: GitStatusEntry[];
   /** There are more changes than entries. */
   truncated: boolean;
+  /** A merge or a cherry-pick waits for its commit, which may change nothing. */
+  isMerging?: boolean;
 }
 
 export interface GitDiffRequest {

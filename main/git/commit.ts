@@ -7,9 +7,10 @@ import {
   type GitChangeInput,
   type GuardedChange,
   refuse,
+  refuseWhenLocked,
 } from "./guarded-change";
 import { createPageRecords } from "./page-records";
-import { isComplete, type Repository, uncancelled } from "./repository";
+import { isComplete, isMergeUnderWay, type Repository, uncancelled } from "./repository";
 import type { AuthorizationScope } from "./staged-authorizations";
 import { readBlobs, type StagedChanges, stagedChanges } from "./staged-blobs";
 
@@ -71,6 +72,7 @@ export function createGitCommits(input: GitChangeInput) {
         throw failure;
       });
     if (!isDone) {
+      await refuseWhenLocked(repository);
       const advice = "Check the staged changes, Git identity, and commit hooks.";
       return { status: "failed", message: `Git commit failed. ${advice}` };
     }
@@ -81,9 +83,7 @@ export function createGitCommits(input: GitChangeInput) {
   async function requireReady(repository: Repository, staged: StagedChanges | undefined) {
     const probe = async (...args: string[]) =>
       isComplete(await repository.read(args, { maxBytes: PROBE_BYTES, env: commitEnv }));
-    const isUnderWay = async (head: string) => probe("rev-parse", "-q", "--verify", head);
-    const isEmpty = staged?.listing.length === 0;
-    if (isEmpty && !(await isUnderWay("MERGE_HEAD")) && !(await isUnderWay("CHERRY_PICK_HEAD"))) {
+    if (staged?.listing.length === 0 && !(await isMergeUnderWay(repository))) {
       const text = "Nothing is staged. Stage at least one file to commit.";
       refuse("failed", text, { reason: "nothing-staged" });
     }

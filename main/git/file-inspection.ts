@@ -14,14 +14,15 @@ import { listedPaths, type Repository } from "./repository";
 /** Of one file, and of a listing; larger ones can't be checked. */
 export const INSPECTED_FILE_BYTES = 8 * 1024 * 1024;
 export const PATH_LIST_BYTES = 2 * 1024 * 1024;
-/** Of all files that are read for one request. */
-const INSPECTED_TOTAL_BYTES = 32 * 1024 * 1024;
 const MAX_CANDIDATES = 1000;
+/** What is looked at before it is staged: the longer that takes, the more may have changed since. */
+const PORTION = { files: 1000, bytes: 32 * 1024 * 1024 };
 
 type Inspection =
   | { kind: "file"; body?: Buffer }
   | { kind: "missing" }
   | { kind: "folder" }
+  | { kind: "too-large" }
   /** Not to be staged: a link, something that is no file, one that can't be checked. */
   | { kind: "unsafe" };
 
@@ -50,6 +51,7 @@ export async function inspectFile(
       if (stats.isDirectory()) return { kind: "folder" };
       if (!stats.isFile()) return { kind: "unsafe" };
       if (!withBody) return { kind: "file" };
+      if (stats.size > INSPECTED_FILE_BYTES) return { kind: "too-large" };
       const body = await readPlainFile(path, INSPECTED_FILE_BYTES);
       return body ? { kind: "file", body } : { kind: "unsafe" };
     });
@@ -70,25 +72,54 @@ async function isGone(path: string): Promise<boolean> {
   return real === undefined ? isGone(folder) : isSamePath(real, folder);
 }
 
-/** Those of the paths that are not to be staged as they are, one by one. */
-export async function* heldBack(
+interface Portion {
+  free: string[];
+  held: HeldBack[];
+}
+
+/** Tells which of the paths can be staged as they are, a part of them at a time. */
+export async function* inspectedPortions(
   repository: Repository,
-  paths: readonly string[],
+  paths: Iterable<string>,
   safeguardEnabled: boolean,
-): AsyncGenerator<HeldBack> {
-  let total = 0;
+): AsyncGenerator<Portion> {
+  let portion: Portion = { free: [], held: [] };
+  let bytes = 0;
   for (const path of paths) {
-    const file = await inspectFile(repository.root, path, safeguardEnabled);
-    const isUnsafe =
-      file.kind === "folder" ? !(await isTracked(repository, path)) : file.kind === "unsafe";
-    if (isUnsafe) yield { path, reason: "unsafe-path" };
-    // One that is gone is staged as deleted.
-    if (file.kind !== "file" || !file.body) continue;
-    total += file.body.length;
-    if (total > INSPECTED_TOTAL_BYTES) yield { path, reason: "unsafe-path" };
-    else {
-      const flagged = flaggedFile(path, file.body);
-      if (flagged) yield { path, reason: "secret-safeguard", flagged };
+    const look = await lookAt(repository, path, safeguardEnabled);
+    if (look.held) portion.held.push(look.held);
+    else portion.free.push(path);
+    bytes += look.bytes;
+    const files = portion.free.length + portion.held.length;
+    if (files < PORTION.files && bytes < PORTION.bytes) continue;
+    yield portion;
+    portion = { free: [], held: [] };
+    bytes = 0;
+  }
+  yield portion;
+}
+
+/** Whether a file is not to be staged as it is, and how much of it was read. */
+async function lookAt(
+  repository: Repository,
+  path: string,
+  safeguardEnabled: boolean,
+): Promise<{ held?: HeldBack | undefined; bytes: number }> {
+  const file = await inspectFile(repository.root, path, safeguardEnabled);
+  switch (file.kind) {
+    case "too-large":
+      return { held: { path, reason: "too-large" }, bytes: 0 };
+    case "missing":
+      // Staged as deleted.
+      return { bytes: 0 };
+    case "file": {
+      const flagged = file.body && flaggedFile(path, file.body);
+      const held = flagged && { path, reason: "secret-safeguard" as const, flagged };
+      return { held, bytes: file.body?.length ?? 0 };
+    }
+    default: {
+      const isStaged = file.kind === "folder" && (await isTracked(repository, path));
+      return { held: isStaged ? undefined : { path, reason: "unsafe-path" }, bytes: 0 };
     }
   }
 }
@@ -108,12 +139,17 @@ export async function stageableFiles(
   repository: Repository,
   requested: string,
   safeguardEnabled: boolean,
-): Promise<{ files: string[] } | { held: string }> {
+): Promise<{ files: string[] } | { held: GitSkippedPath }> {
   const others = ["--others", "--exclude-standard", `--exclude=${SAVE_TEMPORARIES}`];
   const args = ["ls-files", "-z", "--cached", ...others, "--", requested];
   const files = listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
-  if (!files || files.length > MAX_CANDIDATES) return { held: requested };
-  for await (const { path } of heldBack(repository, files, safeguardEnabled)) return { held: path };
+  if (!files || files.length > MAX_CANDIDATES) {
+    return { held: { path: requested, reason: "unsafe-path" } };
+  }
+  for (const path of files) {
+    const { held } = await lookAt(repository, path, safeguardEnabled);
+    if (held) return { held };
+  }
   return { files };
 }
 

@@ -37,6 +37,28 @@ test("tells branch, changes and line totals", async () => {
   });
 });
 
+test("compares a renamed and edited file with what it was", async () => {
+  const project = gitProject();
+  project.commit({ "old.txt": "1\n2\n3\n4\n5\n6\n" });
+  project.git("mv", "old.txt", "new.txt");
+  project.write({ "new.txt": "1\n2\n3\n4\n5\n6\n7\n" });
+  project.git("add", "-A");
+  const { text = "" } = (await reads(project).diff("new.txt", true)) as { text?: string };
+  expect(text).toContain("rename from old.txt");
+  expect(text.match(/^[+-]\w.*$/gm)).toEqual(["+7"]);
+});
+
+test("tells of a merge that waits for its commit and changes nothing", async () => {
+  const project = gitProject();
+  project.commit({ "a.txt": "1" });
+  project.git("checkout", "-q", "-b", "side");
+  project.commit({ "a.txt": "2" });
+  project.git("checkout", "-q", "main");
+  expect(await reads(project).status()).not.toHaveProperty("isMerging");
+  project.git("merge", "-q", "--no-commit", "-s", "ours", "side");
+  expect(await reads(project).status()).toMatchObject({ entries: [], isMerging: true });
+});
+
 test("a new repository has entries and no totals", async () => {
   const project = gitProject();
   project.write({ "a.txt": "a" });

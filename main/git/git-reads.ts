@@ -11,12 +11,14 @@ import { readPlainFile } from "../projects/plain-file";
 import type { ProjectRoot } from "../projects/project-roots";
 import {
   isComplete,
+  isMergeUnderWay,
   jailGitPath,
   NO_LOOK_INTO_SUBMODULES,
   openRepository,
   projectFolder,
   type Repository,
 } from "./repository";
+import { GIT_STATUS_ARGS, renamedFrom } from "./status-list";
 import { parseNumstat, parsePorcelainV2 } from "./status-parser";
 
 const STATUS_BYTES = 8 * 1024 * 1024;
@@ -25,14 +27,6 @@ const DIFF_BYTES = 2 * 1024 * 1024;
 /** Of all untracked files together, read to count their lines. */
 const UNTRACKED_BYTES = 2 * 1024 * 1024;
 
-export const GIT_STATUS_ARGS = [
-  "status",
-  "--porcelain=v2",
-  "-z",
-  "-b",
-  "--untracked-files=all",
-  NO_LOOK_INTO_SUBMODULES,
-];
 const DIFF_ARGS = [
   "diff",
   "--no-color",
@@ -63,9 +57,21 @@ export function createGitReads({ loadProjects, env = process.env }: GitReadsInpu
       const { entries, ...tree } = parsePorcelainV2(output.stdout, isCut);
       const truncated = isCut || tree.truncated;
       const kept = entries.filter((entry) => staysInside(root, entry));
-      // A sum over a part of the changes would look like the whole.
-      const totals = truncated ? undefined : await lineTotals(repository, kept, signal);
-      return { ...tree, ...totals, entries: kept, truncated, available: true, repository: true };
+      const isNothingStaged = !entries.some(({ staged }) => staged);
+      const [totals, isMerging] = await Promise.all([
+        // A sum over a part of the changes would look like the whole.
+        truncated ? undefined : lineTotals(repository, kept, signal),
+        isNothingStaged && isMergeUnderWay(repository),
+      ]);
+      return {
+        ...tree,
+        ...totals,
+        ...(isMerging && { isMerging }),
+        entries: kept,
+        truncated,
+        available: true,
+        repository: true,
+      };
     },
 
     async diff(request: GitDiffRequest, signal: AbortSignal): Promise<GitDiffResult> {
@@ -75,7 +81,10 @@ export function createGitReads({ loadProjects, env = process.env }: GitReadsInpu
       if (repository === "no-git") throw new Error("Git is unavailable");
       if (repository === "no-repository") throw new Error("Not a repository");
       const side = request.staged ? ["--cached"] : [];
-      const output = await repository.read([...DIFF_ARGS, ...side, "--", path], {
+      // Without its old path a renamed file would look new as a whole.
+      const from = await renamedFrom(repository, path, request.staged);
+      const paths = from === undefined ? [path] : [from, path];
+      const output = await repository.read([...DIFF_ARGS, "-M", ...side, "--", ...paths], {
         maxBytes: DIFF_BYTES,
       });
       if (output.stopped) throw new Error("Diff is too large");

@@ -1,6 +1,9 @@
+import { existsSync } from "node:fs";
+import { join, relative } from "node:path";
 import type { GitActionResult } from "../../common/git-actions";
 import type { PolicyDecision } from "../../common/settings";
 import type { ProjectRoot } from "../projects/project-roots";
+import { isInside } from "../projects/root-jail";
 import { createPageRecords } from "./page-records";
 import { openRepository, projectFolder, type Repository } from "./repository";
 import type { AuthorizationScope, StagedAuthorizations } from "./staged-authorizations";
@@ -48,6 +51,15 @@ export function refuse(
   more: Partial<GitActionResult> = {},
 ): never {
   throw new Refusal({ status, message, ...more });
+}
+
+/** Git leaves its lock behind when it is ended hard, and then refuses all that follows. */
+export async function refuseWhenLocked({ root, gitFolder }: Repository): Promise<void> {
+  const lock = join(gitFolder, "index.lock");
+  if (!existsSync(lock)) return;
+  const name = isInside(root, lock) ? relative(root, lock) : lock;
+  const text = `Git is locked by ${name}: another Git command is running, or one was ended early.`;
+  refuse("failed", `${text} If none is running, delete that file and try again.`);
 }
 
 /** The road of every change to a repository: the policy, the repository itself, the approval. */

@@ -35,6 +35,8 @@ interface RunOptions {
 export interface Repository {
   /** The project's real folder. */
   root: string;
+  /** Where git keeps the index. */
+  gitFolder: string;
   /**
    * For looking: nothing is written, and no program runs that the repository's settings name. Paths
    * are taken literally.
@@ -84,6 +86,7 @@ export async function openRepository(
   const harmless = await harmlessSettings((args) => run(args, { maxBytes: PROBE_BYTES }));
   return {
     root,
+    gitFolder: place.gitFolder,
     read: (args, options) =>
       run([LITERAL_PATHS, ...ONLY_REAL_REPOSITORIES, ...harmless, ...args], {
         ...options,
@@ -94,10 +97,10 @@ export async function openRepository(
 }
 
 /** For taking something back, which a cancelled request must not leave undone. */
-export function uncancelled({ root, read, change }: Repository): Repository {
+export function uncancelled({ read, change, ...place }: Repository): Repository {
   const { signal } = new AbortController();
   return {
-    root,
+    ...place,
     read: (args, options) => read(args, { ...options, signal }),
     change: (args, options) => change(args, { ...options, signal }),
   };
@@ -139,6 +142,15 @@ export async function harmlessSettings(
     return `${name}=${own.get(name) ?? whenUnset}`;
   });
   return ["core.fsmonitor=false", ...settings].flatMap((setting) => ["-c", setting]);
+}
+
+/** A merge or a cherry-pick waits for its commit, which may change nothing. */
+export async function isMergeUnderWay({ read }: Repository): Promise<boolean> {
+  for (const head of ["MERGE_HEAD", "CHERRY_PICK_HEAD"]) {
+    const probe = await read(["rev-parse", "-q", "--verify", head], { maxBytes: PROBE_BYTES });
+    if (isComplete(probe)) return true;
+  }
+  return false;
 }
 
 /** The command ended by itself and well. */

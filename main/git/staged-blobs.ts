@@ -8,8 +8,8 @@ import {
   SUBMODULE_MODE,
 } from "./repository";
 
-/** Room for the names of some ten thousand files, each with its ids. */
-const STAGED_LIST_BYTES = 8 * 1024 * 1024;
+/** Room for the names of some hundred thousand files, each with its ids. */
+const STAGED_LIST_BYTES = 64 * 1024 * 1024;
 /** What one run of git hands over at a time, unless a single file is larger. */
 const BATCH_BYTES = 8 * 1024 * 1024;
 /** The line before each content. */

@@ -170,18 +170,57 @@ test("never stages what a killed save has left behind", async () => {
   expect(project.staged()).toEqual(["src/app.ts"]);
 });
 
-test("refuses to stage a part of too many changes", async () => {
+test("unstaging a renamed file takes back both halves", async () => {
   const project = gitProject();
-  const files = Array.from({ length: 1001 }, (_, index) => [`f${index}`, ""]);
-  project.write(Object.fromEntries(files));
+  project.commit({ "old.txt": "a\nb\nc\n", "other.txt": "1\n" });
+  project.git("mv", "old.txt", "new.txt");
+  project.write({ "other.txt": "2\n" });
   const { mutate } = stagingOf(project);
-  expect(await mutate("stage-all")).toEqual({
-    status: "failed",
-    message:
-      "There are too many changes to stage at once. Nothing was changed; stage folders or files instead.",
+  await mutate("stage", "other.txt");
+  expect(await mutate("unstage", "new.txt")).toMatchObject({ message: "Unstaged change." });
+  expect(project.staged()).toEqual(["other.txt"]);
+});
+
+test("stages any number of changes, each looked at, and says what is too large for that", async () => {
+  const project = gitProject();
+  const files = Array.from({ length: 1100 }, (_, index) => [`f${index}`, "x"]);
+  const large = Buffer.alloc(8 * 1024 * 1024);
+  project.write({
+    ...Object.fromEntries(files),
+    "keys/a.txt": secret,
+    ...Object.fromEntries([1, 2, 3, 4, 5].map((name) => [`a/large${name}`, large])),
+    "too-large": Buffer.concat([large, large]),
   });
-  rmSync(join(project.root, "f7"));
-  expect(await mutate("stage-all")).toMatchObject({ message: "Staged 1000 changes." });
+  const { mutate, state } = stagingOf(project);
+  expect(await mutate("stage-all")).toMatchObject({
+    message: "Staged 1105 changes. 2 changes not staged.",
+    skipped: [
+      { path: "keys/a.txt", reason: "secret-safeguard" },
+      { path: "too-large", reason: "too-large" },
+    ],
+    review: { findings: [{ path: "keys/a.txt" }] },
+  });
+  expect(await mutate("stage", "too-large")).toEqual({
+    status: "blocked",
+    message:
+      "This file is too large for Secret Safeguard to look at: too-large. Stage and commit it in a terminal.",
+  });
+  state.safeguard = false;
+  expect(await mutate("stage", "too-large")).toMatchObject({ status: "changed" });
+  expect(await mutate("unstage-all")).toMatchObject({ message: "Unstaged 1106 changes." });
+});
+
+test("names a lock that git has left behind", async () => {
+  const project = gitProject();
+  project.write({ "a.txt": "a", ".git/index.lock": "" });
+  const { mutate } = stagingOf(project);
+  for (const outcome of [await mutate("stage", "a.txt"), await mutate("stage-all")]) {
+    expect(outcome).toEqual({
+      status: "failed",
+      message:
+        "Git is locked by .git/index.lock: another Git command is running, or one was ended early. If none is running, delete that file and try again.",
+    });
+  }
 });
 
 test("an approval serves once, for one request of one page, for five minutes", async () => {

@@ -1,19 +1,19 @@
 import type { GitActionResult, GitIndexMutation, GitSkippedPath } from "../../common/git-actions";
 import type { GitStatusEntry } from "../../common/git-status";
-import { type HeldBack, heldBack, PATH_LIST_BYTES, stageableFiles } from "./file-inspection";
-import { GIT_STATUS_ARGS } from "./git-reads";
+import { type HeldBack, inspectedPortions, stageableFiles } from "./file-inspection";
 import {
   createChangeGuard,
   type GitCaller,
   type GitChangeInput,
   type GuardedChange,
   refuse,
+  refuseWhenLocked,
 } from "./guarded-change";
 import { changeIndex, changeIndexInChunks, type IndexVerb } from "./index-changes";
-import { isComplete, jailGitPath } from "./repository";
+import { jailGitPath } from "./repository";
 import { createReviewedStaging } from "./reviewed-staging";
 import { createStagingReviews } from "./staging-reviews";
-import { parsePorcelainV2 } from "./status-parser";
+import { allChanges, oldPath, renamedFrom } from "./status-list";
 
 export type GitStaging = ReturnType<typeof createGitStaging>;
 
@@ -37,16 +37,17 @@ export function createGitStaging(input: GitChangeInput) {
     let files = [path];
     if (verb === "stage") {
       const stageable = await stageableFiles(repository, path, await safeguardEnabled());
-      if ("held" in stageable) {
-        const text = `This file requires Secret Safeguard review before staging: ${stageable.held}.`;
-        return { status: "blocked", message: `${text} No secret value was displayed.` };
-      }
+      if ("held" in stageable) return refuse("blocked", heldText(stageable.held));
       files = stageable.files;
     } else {
-      authorizations.revoke(scope, path);
+      // With the new path alone the deletion of the old one would stay, and be committed.
+      const from = await renamedFrom(repository, path, true);
+      if (from !== undefined) files.push(from);
+      for (const each of files) authorizations.revoke(scope, each);
     }
     const { done, failed } = await changeIndex(repository, verb, files);
     if (done.length === 0 || failed.length > 0) {
+      await refuseWhenLocked(repository);
       return { status: "failed", message: `Git ${verb} failed.` };
     }
     return { status: "changed", message: `${past(verb)} change.` };
@@ -58,17 +59,16 @@ export function createGitStaging(input: GitChangeInput) {
   ): Promise<GitActionResult> {
     const question = `Global Policy requires approval to ${verb} all changes.`;
     requireApproval(JSON.stringify([`${verb}-all`]), question);
-    const status = await repository.read(GIT_STATUS_ARGS, { maxBytes: PATH_LIST_BYTES });
-    if (!isComplete(status)) refuse("failed", `Git ${verb} failed.`);
-    const { entries, truncated } = parsePorcelainV2(status.stdout, false);
-    if (truncated) {
-      const more = `Nothing was changed; ${verb} folders or files instead.`;
-      refuse("failed", `There are too many changes to ${verb} at once. ${more}`);
+    const changes = await allChanges(repository);
+    if (changes === "failed") return refuse("failed", `Git ${verb} failed.`);
+    if (changes === "too-many") {
+      const more = `Nothing was changed; ${verb} them in a terminal.`;
+      return refuse("failed", `There are too many changes to ${verb} at once. ${more}`);
     }
 
     const paths: string[] = [];
     const held: HeldBack[] = [];
-    for (const wanted of wantedPaths(entries, verb)) {
+    for (const wanted of wantedPaths(changes, verb)) {
       const path = await jailGitPath(repository.root, wanted).catch(() => undefined);
       if (path === undefined) held.push({ path: wanted, reason: "unsafe-path" });
       else paths.push(path);
@@ -78,22 +78,32 @@ export function createGitStaging(input: GitChangeInput) {
       return { status: "changed", message: nothing };
     }
 
-    if (verb === "stage") {
-      const enabled = await safeguardEnabled();
-      for await (const item of heldBack(repository, paths, enabled)) held.push(item);
-    } else {
-      authorizations.revokeAll(scope);
+    if (verb === "unstage") authorizations.revokeAll(scope);
+    const portions =
+      verb === "stage"
+        ? inspectedPortions(repository, paths, await safeguardEnabled())
+        : [{ free: paths, held: [] }];
+    let done = 0;
+    let looked = 0;
+    let failed: string[] = [];
+    for await (const portion of portions) {
+      looked += portion.free.length + portion.held.length;
+      held.push(...portion.held);
+      const change = await changeIndexInChunks(repository, verb, portion.free);
+      done += change.done.length;
+      if (change.failed.length === 0) continue;
+      // Whatever kept git from going on keeps it from the others too.
+      failed = [...change.failed, ...paths.slice(looked)];
+      break;
     }
-    const heldPaths = new Set(held.map(({ path }) => path));
-    const free = paths.filter((path) => !heldPaths.has(path));
-    const { done, failed } = await changeIndexInChunks(repository, verb, free);
+    if (done === 0 && failed.length > 0) await refuseWhenLocked(repository);
     const skipped = [
       ...held.map(({ path, reason }) => ({ path, reason })),
       ...failed.map((path) => ({ path, reason: "git-failed" as const })),
     ];
     const flagged = held.flatMap((item) => item.flagged ?? []);
     const review = verb === "stage" ? reviews.put(scope, flagged) : undefined;
-    return { ...bulkOutcome(verb, done.length, skipped), ...(review && { review }) };
+    return { ...bulkOutcome(verb, done, skipped), ...(review && { review }) };
   }
 
   return {
@@ -117,15 +127,22 @@ export function createGitStaging(input: GitChangeInput) {
 
 const past = (verb: IndexVerb) => (verb === "stage" ? "Staged" : "Unstaged");
 
+function heldText({ path, reason }: GitSkippedPath) {
+  if (reason === "too-large") {
+    return `This file is too large for Secret Safeguard to look at: ${path}. Stage and commit it in a terminal.`;
+  }
+  const text = `This file requires Secret Safeguard review before staging: ${path}.`;
+  return `${text} No secret value was displayed.`;
+}
+
 /** Each once. A rename is two changes: the new path and the old one. */
 function wantedPaths(entries: readonly GitStatusEntry[], verb: IndexVerb): Set<string> {
-  const side = verb === "stage" ? 1 : 0;
   const isWanted = ({ staged, unstaged, untracked, conflict }: GitStatusEntry) =>
     !conflict && (verb === "stage" ? unstaged || untracked : staged);
-  const paths = entries.filter(isWanted).flatMap(({ path, renameFrom, xy }) => {
-    const isRenamed = renameFrom !== null && xy[side] === "R";
-    return isRenamed ? [path, renameFrom] : [path];
-  });
+  const paths = entries
+    .filter(isWanted)
+    .flatMap((entry) => [entry.path, oldPath(entry, verb === "unstage")])
+    .filter((path) => path !== null);
   return new Set(paths);
 }
 

@@ -15,7 +15,11 @@ const KINDS = {
  * Reads what `git status --porcelain=v2 -z -b` prints. Cut output may end within a record, which is
  * then left out.
  */
-export function parsePorcelainV2(raw: Buffer, isCut: boolean): GitWorkingTree {
+export function parsePorcelainV2(
+  raw: Buffer,
+  isCut: boolean,
+  maxEntries = GIT_STATUS_ENTRY_CAP,
+): GitWorkingTree {
   const pieces = raw.toString().split("\0");
   // Behind the last NUL stands nothing, or the record that was cut.
   const rest = pieces.pop();
@@ -30,7 +34,7 @@ export function parsePorcelainV2(raw: Buffer, isCut: boolean): GitWorkingTree {
     }
     // No change of the user's: left out, it is never staged with the others.
     if (piece.startsWith("? ") && isSaveTemporary(posix.basename(piece.slice(2)))) continue;
-    if (tree.entries.length === GIT_STATUS_ENTRY_CAP) return { ...tree, truncated: true };
+    if (tree.entries.length === maxEntries) return { ...tree, truncated: true };
     // The piece behind a rename is the old path, whatever it looks like.
     const from = piece.startsWith("2 ") ? records.next() : undefined;
     if (from?.done && isCut) break;

@@ -55,13 +55,13 @@ test("names branches, and how far they are from the other side", () => {
 });
 
 test("says what keeps from committing, the first thing first", () => {
-  const ready = { hasRepository: true, stagedCount: 1, message: "Say it" };
+  const ready = { hasRepository: true, isReady: true, message: "Say it" };
   expect(commitObstacle(ready)).toBe("");
   expect(commitObstacle({ ...ready, message: " " })).toBe("Enter a commit message to commit.");
-  expect(commitObstacle({ ...ready, stagedCount: 0, message: "" })).toBe(
+  expect(commitObstacle({ ...ready, isReady: false, message: "" })).toBe(
     "Stage at least one file to commit.",
   );
-  expect(commitObstacle({ ...ready, hasRepository: false, stagedCount: 0 })).toBe(
+  expect(commitObstacle({ ...ready, hasRepository: false, isReady: false })).toBe(
     "Open a Git repository to commit.",
   );
 });

@@ -70,14 +70,15 @@ export function gitRepositoryDisplay(name: string, ahead: number, behind: number
 
 interface CommitState {
   hasRepository: boolean;
-  stagedCount: number;
+  /** Something is staged, or a merge waits for its commit. */
+  isReady: boolean;
   message: string;
 }
 
 /** Why nothing can be committed at the moment; empty when it can. */
-export function commitObstacle({ hasRepository, stagedCount, message }: CommitState): string {
+export function commitObstacle({ hasRepository, isReady, message }: CommitState): string {
   if (!hasRepository) return "Open a Git repository to commit.";
-  if (stagedCount === 0) return "Stage at least one file to commit.";
+  if (!isReady) return "Stage at least one file to commit.";
   return message.trim() === "" ? "Enter a commit message to commit." : "";
 }
 
@@ -93,8 +94,12 @@ const REVIEWABLE: readonly GitSkipReason[] = ["secret-safeguard", "changed-since
 const SKIPPED_REASONS: Partial<Record<GitSkipReason, string>> = {
   "unsafe-path":
     "Not a plain file inside this project (for example a symbolic link, a path outside the project, or a file too large to check). Vantor does not stage it.",
+  "too-large": "Too large for Secret Safeguard to look at. Stage and commit it in a terminal.",
   "git-failed": "Git did not stage this file. Check the repository state, then try again.",
 };
+
+/** As many as the list of changes shows. */
+const MAX_LISTED = 1000;
 
 export interface StageNotice {
   done: string;
@@ -108,10 +113,13 @@ export function stageNotice(result: GitActionResult): StageNotice | undefined {
   const leftOut = result.skipped?.filter(isLeftOut) ?? [];
   if (leftOut.length === 0) return undefined;
   const were = leftOut.length === 1 ? "was not staged and is" : "were not staged and are";
+  const items = leftOut
+    .slice(0, MAX_LISTED)
+    .map(({ path, reason }) => ({ path, reason: SKIPPED_REASONS[reason] ?? "" }));
   return {
     done: stageDoneLine(result),
     heading: `${changes(leftOut.length)} ${were} still in Changes.`,
-    items: leftOut.map(({ path, reason }) => ({ path, reason: SKIPPED_REASONS[reason] ?? "" })),
+    items,
   };
 }
 

@@ -157,9 +157,10 @@ export function createGitView(
 
   function paintCommit() {
     const { value: message } = parts.message;
-    const hasRepository = shownTree() !== undefined;
-    const stagedCount = sections.staged.length;
-    const obstacle = commitObstacle({ hasRepository, stagedCount, message });
+    const tree = shownTree();
+    const isResolved = tree?.isMerging === true && sections.conflicts.length === 0;
+    const isReady = sections.staged.length > 0 || isResolved || tree?.truncated === true;
+    const obstacle = commitObstacle({ hasRepository: tree !== undefined, isReady, message });
     parts.message.disabled = projectId() === null;
     parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
     parts.commit.title = obstacle || "Commit staged changes";
