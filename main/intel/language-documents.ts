@@ -4,7 +4,7 @@ import { fileKey, type ProjectFileRef } from "../../common/projects";
 import type { DocumentFollower } from "../projects/open-documents";
 import type { DiagnosticsStore } from "./diagnostics-store";
 import { documentUri, type LanguageRoot } from "./language-locations";
-import type { LanguageServer, SlotStart } from "./language-servers";
+import type { LanguageServer, SlotStart } from "./server-slot";
 
 const OPEN_QUEUE_CAP = 32;
 

@@ -10,7 +10,6 @@ import { type LanguageSlotId, languageForPath } from "../../common/language-slot
 import type { ProjectFileRef } from "../../common/projects";
 import type { LanguageDocuments, TrackedDocument } from "./language-documents";
 import { type LanguageRoot, locateUri } from "./language-locations";
-import type { LanguageServer } from "./language-servers";
 import {
   readCompletions,
   readFormatEdits,
@@ -18,6 +17,7 @@ import {
   readLocations,
   readTriggerCharacters,
 } from "./lsp-answers";
+import type { LanguageServer } from "./server-slot";
 
 const REQUEST_TIMEOUT_MS = 1500;
 const DEFINITION_CAP = 16;

@@ -9,7 +9,7 @@ import {
   languageServerArguments,
   thisMachine,
 } from "./language-server-discovery";
-import type { FoundServer, SlotStart } from "./language-servers";
+import type { FoundServer, SlotStart } from "./server-slot";
 import { typeScriptBeside, typeScriptOfProject } from "./typescript-place";
 
 interface ServerChoiceInput {

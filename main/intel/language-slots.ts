@@ -7,7 +7,8 @@ import { realFolder } from "../projects/root-jail";
 import type { LanguageRoot } from "./language-locations";
 import type { LanguageOverrideStore } from "./language-overrides";
 import { discoverLanguageServices, storedOverride, thisMachine } from "./language-server-discovery";
-import type { LanguageServers, SlotRuntime } from "./language-servers";
+import type { LanguageServers } from "./language-servers";
+import type { SlotRuntime } from "./server-slot";
 
 interface LanguageSlotsInput {
   overrides: LanguageOverrideStore;
