@@ -5,6 +5,14 @@ import type { ProjectSummary } from "./projects";
 export const SCOPE_TABS = ["workspace", "knowledge"] as const;
 export type ScopeTab = (typeof SCOPE_TABS)[number];
 
+/** Said when a folder that is to join one scope is in the other. */
+export const IN_OTHER_SCOPE: Record<ScopeTab, string> = {
+  workspace:
+    "This folder is already in Knowledge Scope. Remove it there before adding it to Workspace Scope.",
+  knowledge:
+    "This folder is already in Workspace Scope. Remove it there before adding it to Knowledge Scope.",
+};
+
 export interface ScopeRow {
   /** Names the row in requests; valid for this draft only. */
   token: string;

@@ -1,7 +1,8 @@
-import { randomUUID } from "node:crypto";
+import { createHash } from "node:crypto";
 import { createJsonStore } from "../../base/json-store";
 import { hasExactKeys } from "../../common/checks";
-import { isSamePath, pickedFolder } from "./root-jail";
+import type { ScopeTab } from "../../common/scope";
+import { isSamePath, pathKey, pickedFolder } from "./root-jail";
 
 /** A folder that the user registered, with the one switch that it has. */
 export type RegisteredFolder<Flag extends string> = Record<Flag, boolean> & {
@@ -10,7 +11,20 @@ export type RegisteredFolder<Flag extends string> = Record<Flag, boolean> & {
   path: string;
 };
 
+/**
+ * Chats, secrets and connections hang on a folder's id: when it is removed and added again, it gets
+ * the same one.
+ */
+export function folderId(scope: ScopeTab, path: string): string {
+  const hash = createHash("sha256")
+    .update(`${scope}\0${pathKey(path)}`)
+    .digest("hex");
+  // The form of a UUID that is made from something else.
+  return hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, "$1-$2-8$3-8$4-$5");
+}
+
 export interface FolderRegistryOptions<Flag extends string> {
+  scope: ScopeTab;
   path: string;
   /** The one key of the stored document, whose value is the list. */
   listKey: string;
@@ -24,7 +38,7 @@ export interface FolderRegistryOptions<Flag extends string> {
 /** An ordered list of folders. Each change answers the whole new list. */
 export function createFolderRegistry<Flag extends string>(options: FolderRegistryOptions<Flag>) {
   type Folder = RegisteredFolder<Flag>;
-  const { path: storePath, listKey, flag, isId, unknownId, indent } = options;
+  const { scope, path: storePath, listKey, flag, isId, unknownId, indent } = options;
   const store = createJsonStore<readonly Folder[]>({
     path: storePath,
     parse: parseList,
@@ -59,7 +73,7 @@ export function createFolderRegistry<Flag extends string>(options: FolderRegistr
     /** A folder is registered once, by whatever path it was picked. */
     async add(picked: string) {
       const path = await pickedFolder(picked);
-      const added = { id: randomUUID(), path, [flag]: true } as Folder;
+      const added = { id: folderId(scope, path), path, [flag]: true } as Folder;
       return store.update((folders) =>
         folders.some((folder) => isSamePath(folder.path, path)) ? folders : [...folders, added],
       );

@@ -21,6 +21,7 @@ export type KnowledgeFolders = ReturnType<typeof createKnowledgeFolders>;
 /** The user's knowledge folders, kept in `knowledge.json`. */
 export function createKnowledgeFolders(userDataRoot: string) {
   const registry = createFolderRegistry({
+    scope: "knowledge",
     path: join(userDataRoot, "knowledge.json"),
     listKey: "sources",
     flag: "agentVisible",

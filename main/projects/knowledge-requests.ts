@@ -12,12 +12,14 @@ import {
 } from "../../bridge/channels";
 import { hasExactKeys, isUuid } from "../../common/checks";
 import type { KnowledgeFileRef, KnowledgeOpenResult } from "../../common/knowledge";
+import { IN_OTHER_SCOPE } from "../../common/scope";
 import { enqueue } from "../core/global-queue";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
 import { followFolderChange, knowledgeScope } from "./folder-changes";
 import { pickFolders } from "./folder-picker";
 import { isRelativePath } from "./payloads";
+import { refuseRegistered } from "./root-jail";
 
 export function registerKnowledgeRequests(services: Services): void {
   const { desktop, documents, fileDocumentGrants, knowledgeFolders } = services;
@@ -28,6 +30,8 @@ export function registerKnowledgeRequests(services: Services): void {
     const [folder] = await pickFolders(desktop, sender, "Add knowledge folder");
     if (folder === undefined) return knowledgeFolders.listKnowledge();
     return enqueue(KNOWLEDGE_ADD_CHANNEL, async () => {
+      const projects = await services.projectRoots.loadProjects();
+      await refuseRegistered(folder, projects, IN_OTHER_SCOPE.knowledge);
       const sources = await knowledgeFolders.addKnowledgeRoot(folder);
       await followFolderChange(services);
       return sources;

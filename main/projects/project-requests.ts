@@ -12,6 +12,7 @@ import {
 import { hasExactKeys, isOneOf, isRootId } from "../../common/checks";
 import { PROJECT_CAPABILITIES, type ProjectCapability } from "../../common/project-access";
 import type { ProjectFileRef } from "../../common/projects";
+import { IN_OTHER_SCOPE } from "../../common/scope";
 import { enqueue } from "../core/global-queue";
 import { handle, handleInTurn, ignored } from "../core/requests";
 import type { Services } from "../services";
@@ -20,6 +21,7 @@ import { followFocus, primaryProject } from "./agent-focus";
 import { followFolderChange } from "./folder-changes";
 import { pickFolders } from "./folder-picker";
 import { parseFilesListPayload, parseRemovePayload } from "./payloads";
+import { refuseRegistered } from "./root-jail";
 
 export function registerProjectRootRequests(services: Services): void {
   const { desktop, projectRoots } = services;
@@ -29,6 +31,8 @@ export function registerProjectRootRequests(services: Services): void {
     const [folder] = await pickFolders(desktop, sender, "Add project folder");
     if (folder === undefined) return projectRoots.listProjects();
     return enqueue(PROJECTS_ADD_CHANNEL, async () => {
+      const knowledge = await services.knowledgeFolders.loadKnowledgeSources();
+      await refuseRegistered(folder, knowledge, IN_OTHER_SCOPE.workspace);
       const projects = await projectRoots.addProjectRoot(folder);
       await followFolderChange(services);
       return projects;

@@ -15,6 +15,7 @@ export type ProjectRoots = ReturnType<typeof createProjectRoots>;
 /** The user's projects, kept in `projects.json`, and the only way to the files in them. */
 export function createProjectRoots(userDataRoot: string) {
   const registry = createFolderRegistry({
+    scope: "workspace",
     path: join(userDataRoot, "projects.json"),
     listKey: "roots",
     flag: "visible",

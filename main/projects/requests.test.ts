@@ -158,6 +158,22 @@ test("a window does not hear of its own changes, the others do", async () => {
   await expect(opening).rejects.toThrow("The action could not be completed.");
 });
 
+test("a folder is in one scope alone, and comes back as the same one", async () => {
+  const project = await addFolder("vantor:projects:add", "again");
+  await expect(addFolder("vantor:knowledge:add", "again")).rejects.toThrow(
+    "This folder is already in Workspace Scope. Remove it there before adding it to Knowledge Scope.",
+  );
+  await ask("vantor:projects:remove", { id: project.id });
+  expect((await addFolder("vantor:projects:add", "again")).id).toBe(project.id);
+  await ask("vantor:projects:remove", { id: project.id });
+
+  const source = await addFolder("vantor:knowledge:add", "again");
+  expect(source.id).not.toBe(project.id);
+  await expect(addFolder("vantor:projects:add", "again")).rejects.toThrow(
+    "This folder is already in Knowledge Scope. Remove it there before adding it to Workspace Scope.",
+  );
+});
+
 test("folders inside a project follow also what the window did to the project", async () => {
   mkdirSync(join(base, "shop/docs/api"), { recursive: true });
   const { id: rootId } = await addFolder("vantor:projects:add", "shop");

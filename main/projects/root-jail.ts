@@ -63,6 +63,16 @@ export async function pickedFolder(path: string): Promise<string> {
   return real;
 }
 
+/** Fails with the text when the folder is among the registered ones. */
+export async function refuseRegistered(
+  picked: string,
+  folders: readonly { path: string }[],
+  text: string,
+): Promise<void> {
+  const path = await pickedFolder(picked);
+  if (folders.some((folder) => isSamePath(folder.path, path))) throw new Error(text);
+}
+
 /** The real path of an existing folder; nothing for anything else. */
 export function existingFolder(path: string): Promise<string | undefined> {
   return pickedFolder(path).catch(() => undefined);

@@ -1,5 +1,5 @@
-import { randomUUID } from "node:crypto";
 import type { ScopeTab } from "../../common/scope";
+import { folderId } from "./folder-registry";
 import type { KnowledgeSource } from "./knowledge-folders";
 import type { ProjectRoot } from "./project-roots";
 import { existingFolder, isSamePath, pathKey } from "./root-jail";
@@ -79,7 +79,7 @@ function merge<T extends { id: string; path: string }>(
   const chosen = draft[tab].folders.flatMap(({ id, path }) => {
     const stored = current.find((each) => (id ? each.id === id : isSamePath(each.path, path)));
     if (id && !stored) return [];
-    return { ...flag, ...stored, id: stored?.id ?? randomUUID(), path } as T;
+    return { ...flag, ...stored, id: stored?.id ?? folderId(tab, path), path } as T;
   });
   const isChosen = ({ id }: T) => chosen.some((each) => each.id === id);
   return [...chosen, ...current.filter((each) => !registered.has(each.id) && !isChosen(each))];

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
-import type {
-  ScopeCandidateView,
-  ScopeDiscoveryView,
-  ScopeDraftView,
-  ScopeRow,
-  ScopeTab,
+import {
+  IN_OTHER_SCOPE,
+  type ScopeCandidateView,
+  type ScopeDiscoveryView,
+  type ScopeDraftView,
+  type ScopeRow,
+  type ScopeTab,
 } from "../../common/scope";
 import type { KnowledgeSource } from "./knowledge-folders";
 import type { ProjectRoot } from "./project-roots";
@@ -104,15 +105,11 @@ async function addFolder(
   const path = await existingFolder(picked);
   const isIn = (section: ScopeSection) =>
     section.folders.some((folder) => isSamePath(folder.path, path ?? picked));
-  if (tab === "knowledge" && isIn(draft.workspace)) {
-    return "This folder is already in Workspace Scope. Remove it there before adding it to Knowledge Scope.";
-  }
+  if (tab === "knowledge" && isIn(draft.workspace)) return IN_OTHER_SCOPE.knowledge;
   if (path === undefined) {
     return `The selected ${tab === "workspace" ? "project" : "Knowledge"} folder is unavailable.`;
   }
-  if (tab === "workspace" && isIn(draft.knowledge)) {
-    return "This folder is already in Knowledge Scope. Remove it there before adding it to Workspace Scope.";
-  }
+  if (tab === "workspace" && isIn(draft.knowledge)) return IN_OTHER_SCOPE.workspace;
   if (!isIn(draft[tab])) draft[tab].folders.push({ token: randomUUID(), path, id: null });
   return undefined;
 }

@@ -1,4 +1,5 @@
 import { FILE_CHANGED } from "../../common/documents";
+import { IN_OTHER_SCOPE } from "../../common/scope";
 
 const FILE_MISSING_USER_MESSAGE =
   "This file was deleted or moved on disk. Use Save As to keep your changes.";
@@ -20,6 +21,7 @@ const USER_TEXTS = new Map([
   ["Rejected path", ITEM_UNAVAILABLE],
   ["Rejected files list", ITEM_UNAVAILABLE],
   ["Rejected document", ITEM_UNAVAILABLE],
+  ...Object.values(IN_OTHER_SCOPE).map((text) => [text, text] as const),
 ]);
 
 const MAX_SETTINGS_ERROR_LENGTH = 160;
