@@ -151,6 +151,12 @@ export function createAgentHost(input: AgentHostInputs) {
       if (active.id === after) active.id = before;
       throw error;
     }
+    for (const provider of Object.values(providers)) {
+      void quietly(async () => {
+        provider.release?.(conversationId);
+        await provider.forget?.(conversationId);
+      });
+    }
     return statusOf(active.id);
   }
 

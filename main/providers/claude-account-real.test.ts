@@ -1,5 +1,5 @@
 import { EventEmitter, once } from "node:events";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
@@ -32,6 +32,7 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
       env: { HOME: folder, PATH: process.env.PATH },
       choice: async () => ({ model: null, effort: null }),
       signInFolder: join(folder, "sign-in"),
+      sessionsFile: join(folder, "sessions.json"),
       openExternal: (url) => openedPages.push(url),
       onStatus: () => undefined,
     });
@@ -73,6 +74,14 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     const { conversation } = model.requests.at(-1) ?? { conversation: "" };
     expect(conversation).toContain("I look first.");
     expect(conversation).not.toContain("Conversation so far:");
+
+    const records = () =>
+      readdirSync(join(stage.home, ".claude/projects"), { recursive: true }).filter((name) =>
+        String(name).endsWith(".jsonl"),
+      );
+    expect(records()).toHaveLength(1);
+    await host.deleteChat({ conversationId: host.status().conversationId });
+    await expect.poll(records).toEqual([]);
   });
 
   test("runs nothing of a repository's own, and writes nothing in an Ask turn", async () => {

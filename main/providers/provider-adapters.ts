@@ -63,6 +63,7 @@ function lazyAdapter(require: Lazy<{ adapter: ProviderAdapter }>): ProviderAdapt
     blockedText: () => adapter().blockedText(),
     sendTurn: (turn) => adapter().sendTurn(turn),
     release: (conversationId) => require.existing()?.adapter.release?.(conversationId),
+    forget: (conversationId) => adapter().forget?.(conversationId),
     stop: () => require.existing()?.adapter.stop?.(),
   };
 }

@@ -38,6 +38,7 @@ export async function openClaudeStage(
     env: { HOME: home, PATH: `${bin}:${process.env.PATH}` },
     choice: async () => choice,
     signInFolder: join(folder, "sign-in"),
+    sessionsFile: join(folder, "sessions.json"),
     openExternal: () => undefined,
     onStatus: () => undefined,
   });

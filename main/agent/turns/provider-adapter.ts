@@ -19,6 +19,8 @@ export interface ProviderAdapter {
   stop?(): void | Promise<void>;
   /** Forgets what it keeps for the conversation and ends its turn. */
   release?(conversationId: string): void;
+  /** The user has deleted the conversation: what the agent has written down of it goes too. */
+  forget?(conversationId: string): void | Promise<void>;
 }
 
 export interface SeedTurn {

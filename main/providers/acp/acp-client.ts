@@ -76,6 +76,8 @@ export interface AcpTurn {
   onText(line: string): void;
   onActivity(signal: ActivitySignal): void;
   onPlanSubmission?: ((plan: string) => void) | undefined;
+  /** The session in which the turn runs, before anything is said in it. */
+  onSession?: (id: string) => void;
 }
 
 interface AcpTurnResult {
@@ -216,6 +218,7 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       mayGoOn ? input.resumeId : null,
     );
     session = { id, isNew, advertised, cwd, setupKey, model: "" };
+    input.onSession?.(id);
     const { sessionMode: modeId } = options;
     if (modeId) await request("session/set_mode", { sessionId: session.id, modeId });
     isReady = true;

@@ -46,6 +46,8 @@ function createLane<Session>() {
     /** Ends the agent when no turn comes for long. */
     idleLimit: undefined as NodeJS.Timeout | undefined,
     end,
+    /** Settles when the agent that was ended last has gone. */
+    gone: async () => lastGone,
     /**
      * The running agent, when it is fit and was set up in the same way; otherwise it makes room for a
      * new one. Two at a time could change the same files.
@@ -95,16 +97,19 @@ export function createAcpLanes<Session>() {
     });
   }
 
-  function release(conversationId: string) {
-    lanes.get(conversationId)?.end();
+  /** Settles when the conversation's agent has gone. */
+  async function release(conversationId: string): Promise<void> {
+    const lane = lanes.get(conversationId);
+    lane?.end();
     lanes.delete(conversationId);
+    await lane?.gone();
   }
 
   return {
     inLane,
     release,
     stop() {
-      for (const id of [...lanes.keys()]) release(id);
+      for (const id of [...lanes.keys()]) void release(id);
     },
   };
 }

@@ -31,6 +31,7 @@ export function createAcpServices(
         ...toWindows,
         adapter: { appFolder, resourcesFolder, applicationExecutable },
         signInFolder: join(userDataRoot, "claude-sign-in"),
+        sessionsFile: join(userDataRoot, "claude-sessions.json"),
         async choice() {
           const { providerModel, providerEffort } = await settings.load();
           return { model: providerModel.claude ?? null, effort: providerEffort.claude ?? null };

@@ -1,3 +1,4 @@
+import { quietly } from "../../../base/quietly";
 import type { TurnOutcome } from "../../../common/conversations";
 import {
   CLAUDE_CLI_DEFAULT_MODEL,
@@ -17,6 +18,7 @@ import {
   discoverClaudeAcp,
   openClaudeAcpProcess,
 } from "./claude-adapter";
+import type { ClaudeRecords } from "./claude-records";
 
 /** What the default model's use is counted under. */
 const CLAUDE_PRINT_MODEL = "claude-sonnet-4-6";
@@ -35,6 +37,7 @@ interface ClaudeTurnsInput {
   adapter: Pick<AdapterPlace, "appFolder" | "resourcesFolder" | "applicationExecutable">;
   choice(): Promise<ClaudeChoice>;
   env: NodeJS.ProcessEnv;
+  records: ClaudeRecords;
 }
 
 /** What Claude Code has written down of a conversation. */
@@ -45,7 +48,7 @@ interface ClaudeSession {
   model: string;
 }
 
-export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsInput) {
+export function createClaudeTurns({ claude, adapter, choice, env, records }: ClaudeTurnsInput) {
   const lanes = createAcpLanes<ClaudeSession>();
 
   async function run(lane: AcpLane<ClaudeSession>, turn: ProviderTurn): Promise<TurnOutcome> {
@@ -84,6 +87,7 @@ export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsI
       onText,
       onActivity,
       onPlanSubmission,
+      onSession: (id) => void quietly(() => records.note(turn.conversationId, id)),
       model: model === CLAUDE_CLI_DEFAULT_MODEL && runsDefault ? null : model,
       prompt: withNotice(text),
       firstPrompt: withNotice(withEarlierTurns(text, turn.earlierTurns)),
@@ -112,6 +116,11 @@ export function createClaudeTurns({ claude, adapter, choice, env }: ClaudeTurnsI
   return {
     sendTurn: (turn: ProviderTurn) => lanes.inLane(turn, (lane) => run(lane, turn)),
     release: lanes.release,
+    async forget(conversationId: string) {
+      // Its last words would come after.
+      await lanes.release(conversationId);
+      await records.remove(conversationId);
+    },
     stop: lanes.stop,
   };
 }

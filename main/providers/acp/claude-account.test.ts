@@ -54,6 +54,7 @@ async function open({ version = "0.83.0", status = SIGNED_IN as object } = {}) {
     env: { HOME: home, PATH: process.env.PATH },
     choice: async () => choice,
     signInFolder: join(folder, "sign in"),
+    sessionsFile: join(folder, "sessions.json"),
     openExternal: (url) => openedPages.push(url),
     onStatus: (view) => views.push(view),
   });

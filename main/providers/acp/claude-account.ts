@@ -6,11 +6,13 @@ import {
   type ClaudeAuthStatus,
   claudeEnvironment,
   findClaude,
+  homeOf,
   parseClaudeAuthStatus,
   runClaude,
 } from "./claude-account-cli";
 import { type ClaudeChoice, createClaudeTurns } from "./claude-account-turns";
 import type { AdapterPlace } from "./claude-adapter";
+import { createClaudeRecords } from "./claude-records";
 import { openLoginProcess } from "./claude-sign-in";
 
 interface ClaudeAccountInput {
@@ -20,6 +22,8 @@ interface ClaudeAccountInput {
   choice(): Promise<ClaudeChoice>;
   /** Of its own, for the sign-in. */
   signInFolder: string;
+  /** Of its own, for which sessions of Claude Code belong to which chat. */
+  sessionsFile: string;
   openExternal(url: string): void;
   /** After every change. */
   onStatus(view: ClaudeAccountConnection): void;
@@ -45,6 +49,7 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
     env,
     adapter: input.adapter,
     choice: input.choice,
+    records: createClaudeRecords(input.sessionsFile, homeOf(env)),
     claude: async () => (isConnected() ? find() : undefined),
   });
 
@@ -179,6 +184,7 @@ export function createClaudeAccountSession(input: ClaudeAccountInput): ClaudeAcc
           : "Install Claude Code and ensure `claude` is on PATH.",
       sendTurn: turns.sendTurn,
       release: turns.release,
+      forget: turns.forget,
       stop,
     },
   };
