@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -99,8 +99,11 @@ test("tells of a server that is not there", async () => {
 });
 
 test("loads a file, and tells how far it is and what it got", async () => {
-  const file = join(temporaryFolder(), "file");
-  writeFileSync(file, "an older and longer one");
+  const folder = temporaryFolder();
+  const file = join(folder, "file");
+  const other = join(folder, "other");
+  writeFileSync(other, "stays as it is");
+  symlinkSync(other, file);
   const url = await serve(async (_, response) => {
     for (const piece of ["one ", "two"]) {
       response.write(piece);
@@ -115,7 +118,10 @@ test("loads a file, and tells how far it is and what it got", async () => {
     sha512: createHash("sha512").update("one two").digest("base64"),
   });
   expect(seen.at(-1)).toBe(7);
-  expect(readFileSync(file, "utf8")).toBe("one two");
+  expect([file, other].map((path) => readFileSync(path, "utf8"))).toEqual([
+    "one two",
+    "stays as it is",
+  ]);
 });
 
 test.each<[string, RequestListener, string]>([

@@ -138,7 +138,9 @@ export async function download(options: WebDownload): Promise<Downloaded> {
         onProgress?.(bytes);
       }
     };
-    await pipeline(response, counted, createWriteStream(file, { flush: true }));
+    // A link that somebody else has put there would lead the content elsewhere.
+    await rm(file, { force: true });
+    await pipeline(response, counted, createWriteStream(file, { flags: "wx", flush: true }));
     return { bytes, sha512: hash.digest("base64") };
   } catch (error) {
     await rm(file, { force: true }).catch(() => undefined);

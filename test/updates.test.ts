@@ -17,6 +17,7 @@ exec "${process.execPath}" "${join(outFolder, "main/main.mjs")}"
 
 test("replaces itself by the next version and comes back, or says why not", async () => {
   const home = mkdtempSync(join(tmpdir(), "v-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const file = join(home, "Vantor.AppImage");
   writeFileSync(file, "the old version");
   chmodSync(file, 0o755);
