@@ -1,6 +1,7 @@
 import type { AgentStatus } from "../../common/agent-status";
 import type { ProviderId } from "../../common/settings";
 import { elements } from "../shell/elements";
+import { gathered } from "../shell/gathered";
 import { createLatestRequest } from "../shell/latest-request";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { mountClaudeApiCard, mountOpenAiApiCard } from "./api-key-cards";
@@ -53,9 +54,13 @@ export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
       });
     });
 
+  const readReadiness = gathered(() => {
+    latestReadiness(agent.status(), showReadiness).catch(() => undefined);
+  });
+
   function onProviderReady() {
     wiring.onProviderReady();
-    latestReadiness(agent.status(), showReadiness).catch(() => undefined);
+    readReadiness();
   }
 
   function showReadiness({ provider }: AgentStatus) {

@@ -7,6 +7,7 @@ import { agentCatalog, type ProviderSnapshots } from "../providers/default-provi
 import { mountInstalledTools } from "../providers/installed-tools";
 import { mountProviders } from "../providers/providers-page";
 import { mountVantormeter } from "../providers/usage-meter-card";
+import { gathered } from "../shell/gathered";
 import { createLatestRequest } from "../shell/latest-request";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
@@ -17,15 +18,17 @@ export function wireProviders(panels: Panels, _workspace: Workspace): void {
   const nothing = { choices: [], selected: null };
   let snapshots: ProviderSnapshots = {};
   let picksUnderWay = 0;
+  const showChoicesSoon = gathered(showChoices);
 
   const providers = mountProviders({
-    onProviderReady() {
+    // At the start each provider tells how it stands, some twice.
+    onProviderReady: gathered(() => {
       void panels.chat?.refreshProvider();
       panels.mcp?.refreshProjects();
-    },
+    }),
     onCatalog({ "openai-api": _withoutChoice, ...told }) {
       snapshots = told;
-      showChoices();
+      showChoicesSoon();
     },
   });
 
