@@ -4,7 +4,6 @@ import { isPackaged } from "./build-facts";
 const ADDRESSES = {
   openai: "https://api.openai.com",
   anthropic: "https://api.anthropic.com",
-  npm: "https://registry.npmjs.org",
   github: "https://api.github.com",
   node: "https://nodejs.org",
   /** Vantor's own: the pages about it, and its releases. */

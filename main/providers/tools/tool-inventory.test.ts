@@ -31,8 +31,8 @@ function machine(scripts: Record<string, string>) {
   return { home, inventory, opened };
 }
 
-/** What the registries answer, by path. Others know nothing. */
-async function publish(answers: Record<string, unknown>) {
+/** What the registries answer, by path. Others know nothing. The machine's npm names its own. */
+async function publish(home: string, answers: Record<string, unknown>) {
   const server = createServer(({ url = "" }, response) => {
     const answer = answers[url];
     response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer ?? {}));
@@ -40,7 +40,9 @@ async function publish(answers: Record<string, unknown>) {
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  for (const name of ["NPM", "GITHUB", "NODE"]) vi.stubEnv(`VANTOR_${name}_ADDRESS`, address);
+  const npm = `#!/bin/sh\necho "npm warn old"; [ "$*" = "config get registry" ] && echo ${address}/npm/`;
+  writeFileSync(join(home, "bin/npm"), npm, { mode: 0o755 });
+  for (const name of ["GITHUB", "NODE"]) vi.stubEnv(`VANTOR_${name}_ADDRESS`, address);
 }
 
 const row = ({ tools }: ToolInventorySnapshot, id: string) => tools.find((each) => each.id === id);
@@ -70,15 +72,15 @@ test("tells which tools are installed, and shows no line that may hold a secret"
 });
 
 test("compares with what is published, and remembers it", async () => {
-  const { inventory } = machine({
+  const { home, inventory } = machine({
     "bin/claude": "echo '2.10.0 (Claude Code)'",
     "bin/aws": "echo aws-cli/2.9.1 Python/3.1",
     "bin/copilot": "echo 1.0.0",
     "bin/claude-agent-acp": "echo 0.83.0",
   });
-  await publish({
-    "/@agentclientprotocol%2Fclaude-agent-acp/latest": { version: "0.101.0" },
-    "/@anthropic-ai%2Fclaude-code/latest": { version: "2.9.0" },
+  await publish(home, {
+    "/npm/@agentclientprotocol%2Fclaude-agent-acp/latest": { version: "0.101.0" },
+    "/npm/@anthropic-ai%2Fclaude-code/latest": { version: "2.9.0" },
     "/repos/aws/aws-cli/tags": [{ name: "release" }, { name: "v2.10.0" }],
     "/dist/index.json": [
       { version: "v99.0.0", lts: false },
@@ -102,12 +104,12 @@ test("compares with what is published, and remembers it", async () => {
 });
 
 test("updates only what can safely update itself", async () => {
-  const { inventory, opened } = machine({
+  const { home, inventory, opened } = machine({
     "bin/claude": 'if [ "$1" = update ]; then echo 3.0 > "$HOME/version"; fi; cat "$HOME/version"',
     version: "",
     "bin/aws": "echo 1.0",
   });
-  await publish({});
+  await publish(home, {});
   const updated = await inventory.update("claude");
   expect(updated.message).toBe(
     "Claude Code updater finished; installed and latest versions were refreshed.",

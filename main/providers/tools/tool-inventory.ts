@@ -20,6 +20,7 @@ import { latestVersion, updateState } from "./tool-versions";
 const PROBE_TIMEOUT_MS = 8000;
 const UPDATE_TIMEOUT_MS = 10 * 60 * 1000;
 const OUTPUT_LIMIT = 800;
+const NPM_REGISTRY = ["config", "get", "registry"];
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 const CHATGPT_NOTE = "Bundled with ChatGPT desktop; update ChatGPT to update this Codex CLI.";
@@ -95,11 +96,21 @@ export function createToolInventoryService(input: Input) {
     };
   }
 
+  /** A company may have a mirror of its own, and let nobody reach another. */
+  async function npmRegistry(): Promise<string | undefined> {
+    const npm = TOOL_DEFINITIONS.find(({ id }) => id === "npm");
+    const found = npm && discover(npm);
+    const told = found && (await runFixed(found.file, NPM_REGISTRY, PROBE_TIMEOUT_MS));
+    const lines = told?.split(/\s+/) ?? [];
+    return lines.find((line) => /^https?:\/\//.test(line) && URL.canParse(line));
+  }
+
   async function scan(checkLatest: boolean): Promise<ToolInventorySnapshot> {
     const rows = await Promise.all(TOOL_DEFINITIONS.map(localRow));
     if (checkLatest) {
+      const registry = npmRegistry();
       const lookups = TOOL_DEFINITIONS.map(async ({ id, latest: source, pinned }, index) => {
-        const latest = source ? await latestVersion(source) : "";
+        const latest = source ? await latestVersion(source, registry) : "";
         const wanted = latest && (pinned ?? latest);
         return [id, { latest, update: updateState(rows[index]?.installed ?? "", wanted) }] as const;
       });
@@ -147,6 +158,8 @@ async function probe({ file, args = [] }: FoundTool): Promise<string> {
 async function runFixed(file: string, args: readonly string[], timeoutMs: number) {
   try {
     const { code, stdout } = await runCommand(file, args, {
+      // A project's own settings have no say.
+      cwd: homedir(),
       env: scrubbedEnvironment(),
       withErrors: true,
       maxBytes: MAX_OUTPUT_BYTES,

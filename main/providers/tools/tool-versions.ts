@@ -9,11 +9,19 @@ const REMOTE_LIMIT = 256 * 1024;
 /** Every release that there ever was. */
 const NODE_LIST_LIMIT = 2 * 1024 * 1024;
 
-/** The latest published version; empty when it can't be had. */
-export async function latestVersion(source: VersionSource): Promise<string> {
+/**
+ * The latest published version; empty when it can't be had. Packages are looked for where the user's
+ * npm finds them.
+ */
+export async function latestVersion(
+  source: VersionSource,
+  npmRegistry: Promise<string | undefined>,
+): Promise<string> {
   if ("npm" in source) {
+    const registry = await npmRegistry;
+    if (registry === undefined) return "";
     const path = `${source.npm.replace("/", "%2F")}/latest`;
-    const manifest = await fetchJson(`${outsideAddress("npm")}/${path}`, REMOTE_LIMIT);
+    const manifest = await fetchJson(`${registry.replace(/\/+$/, "")}/${path}`, REMOTE_LIMIT);
     return extractVersion(isPlainObject(manifest) ? manifest.version : undefined);
   }
   if ("github" in source) {
