@@ -6,7 +6,8 @@ import type { DiagnosticsStore } from "./diagnostics-store";
 import { documentUri, type LanguageRoot } from "./language-locations";
 import type { LanguageServer, SlotStart } from "./server-slot";
 
-const OPEN_QUEUE_CAP = 32;
+/** Of each language. A server keeps all of them in its memory. */
+const MAX_DOCUMENTS = 32;
 
 /** A document that is open in the editor and has a language server, or could have one. */
 export interface TrackedDocument extends ProjectFileRef {
@@ -18,6 +19,8 @@ export interface TrackedDocument extends ProjectFileRef {
   sent: boolean;
   /** It was saved while no server had it open. */
   pendingSave: boolean;
+  /** Grows with each use of any document. */
+  lastUse: number;
 }
 
 interface LanguageDocumentsInput {
@@ -35,6 +38,7 @@ export type LanguageDocuments = ReturnType<typeof createLanguageDocuments>;
 export function createLanguageDocuments(input: LanguageDocumentsInput) {
   const { diagnostics, isInProject, ready, start, onStatus } = input;
   const documents = new Map<string, TrackedDocument>();
+  let uses = 0;
   const ofSlot = (slot: LanguageSlotId) =>
     [...documents.values()].filter((document) => document.slot === slot);
 
@@ -78,37 +82,56 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     document.sent = false;
   }
 
+  /** Also of one that had to make room: it is in use again. */
+  function use(ref: ProjectFileRef, text: string) {
+    uses += 1;
+    const known = documents.get(fileKey(ref));
+    if (known) {
+      known.lastUse = uses;
+      return change(known, text);
+    }
+    const language = languageForPath(ref.relativePath);
+    if (!language || !isInProject(ref)) return;
+    const { slot } = language;
+    makeRoom(slot);
+    const { rootId, relativePath } = ref;
+    const document: TrackedDocument = {
+      rootId,
+      relativePath,
+      ...language,
+      text,
+      version: 1,
+      sent: false,
+      pendingSave: false,
+      lastUse: uses,
+    };
+    documents.set(fileKey(ref), document);
+    const server = ready(slot);
+    if (server) open(server, document);
+    // The user learns from the slot's status why there is none.
+    else start({ slot, projectId: rootId, manual: false }).catch(() => undefined);
+  }
+
+  /** The document that was unused longest is closed for the server alone. */
+  function makeRoom(slot: LanguageSlotId) {
+    const others = ofSlot(slot);
+    if (others.length < MAX_DOCUMENTS) return;
+    close(others.reduce((oldest, each) => (each.lastUse < oldest.lastUse ? each : oldest)));
+  }
+
+  function close(document: TrackedDocument) {
+    documents.delete(fileKey(document));
+    diagnostics.clearFile(document);
+    const server = ready(document.slot);
+    if (server && document.sent) tell(server, document, "didClose", {});
+  }
+
   const follower: DocumentFollower = {
     opened(ref, text) {
-      const language = languageForPath(ref.relativePath);
-      if (!language || !isInProject(ref)) return;
-      const known = documents.get(fileKey(ref));
-      if (known) {
-        diagnostics.repeat(ref);
-        return change(known, text);
-      }
-      const { slot } = language;
-      if (ofSlot(slot).length >= OPEN_QUEUE_CAP) return;
-      const { rootId, relativePath } = ref;
-      const document: TrackedDocument = {
-        rootId,
-        relativePath,
-        ...language,
-        text,
-        version: 1,
-        sent: false,
-        pendingSave: false,
-      };
-      documents.set(fileKey(ref), document);
-      const server = ready(slot);
-      if (server) open(server, document);
-      // The user learns from the slot's status why there is none.
-      else start({ slot, projectId: rootId, manual: false }).catch(() => undefined);
+      if (documents.has(fileKey(ref))) diagnostics.repeat(ref);
+      use(ref, text);
     },
-    changed(ref, text) {
-      const document = documents.get(fileKey(ref));
-      if (document) change(document, text);
-    },
+    changed: use,
     saved(ref) {
       const document = documents.get(fileKey(ref));
       if (!document) return;
@@ -117,12 +140,9 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
       else document.pendingSave = true;
     },
     closed(ref) {
-      diagnostics.clearFile(ref);
       const document = documents.get(fileKey(ref));
-      if (!document) return;
-      documents.delete(fileKey(ref));
-      const server = ready(document.slot);
-      if (server && document.sent) tell(server, document, "didClose", {});
+      if (document) close(document);
+      else diagnostics.clearFile(ref);
     },
   };
 

@@ -128,6 +128,29 @@ test("files outside the projects take no place that a server has for documents",
     .toEqual({ blocks: [{ kind: "plaintext", value: "text" }] });
 });
 
+test("of many documents the server knows those that were used last", async () => {
+  const app = openProjects();
+  const server = installFakeServer(app.folder, "server");
+  await app.use("markdown", server);
+  const [first, second, ...others] = Array.from({ length: 33 }, (_, number) =>
+    app.open(`${number}.md`, `text${number}`),
+  );
+  const newest = others.at(-1);
+  if (!first || !second || !newest) throw new Error("No documents");
+  const hover = (document: typeof first) =>
+    app.languageFeatures.hover({ ...document, line: 0, character: 0 });
+  await expect.poll(() => hover(newest)).not.toBeNull();
+  expect(await hover(first)).toBeNull();
+
+  // The user comes back to it.
+  app.follower.changed(first, "again");
+  await expect
+    .poll(() => hover(first))
+    .toEqual({ blocks: [{ kind: "plaintext", value: "again" }] });
+  expect(await hover(second)).toBeNull();
+  expect(methods(server).filter((method) => method === "textDocument/didClose")).toHaveLength(1);
+});
+
 test("a document that has become small enough is known to its server again", async () => {
   const app = openProjects();
   await app.use("css", installFakeServer(app.folder, "server"));

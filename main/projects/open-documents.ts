@@ -112,7 +112,7 @@ export function createOpenDocuments(followers: readonly DocumentFollower[]) {
       if (text) text.isUnsaved = false;
       tellAll((follower) => follower.saved(document));
     },
-    /** Before a page asks about a document: the answer has to fit the text that it shows. */
+    /** A page shows the document, or asks about it: the answer has to fit the text that it has. */
     used({ pageId }: { pageId: number }, document: ProjectFileRef) {
       const known = open.get(fileKey(document));
       const own = known?.texts.get(pageId);

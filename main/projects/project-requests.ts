@@ -59,8 +59,11 @@ export function registerProjectRootRequests(services: Services): void {
     await followFolderChange(services, { removedProjects: [id], primaryBefore });
     return projects;
   });
-  handle(PROJECTS_NOTE_EDITOR_CHANNEL, parseEditorDocument, async (document) => {
-    if (document) await projectRoots.resolveProjectPath(document);
+  handle(PROJECTS_NOTE_EDITOR_CHANNEL, parseEditorDocument, async (document, sender) => {
+    if (document) {
+      await projectRoots.resolveProjectPath(document);
+      services.openDocuments.used(sender, document);
+    }
     return followFocus(services);
   });
 }

@@ -191,6 +191,20 @@ test("folders inside a project follow also what the window did to the project", 
   await expect.poll(() => JSON.stringify(received[1])).toContain(JSON.stringify(change));
 });
 
+test("the document that comes into sight is the one in use", async () => {
+  const { id: rootId, path } = await addFolder("vantor:projects:add", "sight");
+  writeFileSync(join(path, "a.md"), "text");
+  const document = { rootId, relativePath: "a.md" };
+  await ask("vantor:documents:open", document);
+  const used: unknown[] = [];
+  const ignore = () => undefined;
+  const changed = (...change: unknown[]) => used.push(change);
+  services.documentFollowers.push({ opened: ignore, changed, saved: ignore, closed: ignore });
+  await ask("vantor:projects:noteEditor", document);
+  expect(used).toEqual([[document, "text"]]);
+  services.documentFollowers.pop();
+});
+
 test("the chosen project keeps the focus until it is hidden or another one becomes primary", async () => {
   const first = await addFolder("vantor:projects:add", "first");
   const chosen = await addFolder("vantor:projects:add", "chosen");
