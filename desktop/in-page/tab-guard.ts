@@ -50,12 +50,22 @@ lists.replaceSync(`
 addEventListener("DOMContentLoaded", () => document.adoptedStyleSheets.push(lists));
 
 const FIELDS_WITH_PICKER =
-  "input:is([type=date],[type=time],[type=month],[type=week],[type=datetime-local],[type=color])";
+  "input:is([type=date],[type=time],[type=month],[type=week],[type=datetime-local])";
+/** Beside it the user clicks to type. */
+const PICKER_SIGN_PX = 26;
 let picked: HTMLInputElement | undefined;
+
+function asksForPicker(target: HTMLInputElement, { clientX }: MouseEvent) {
+  if (target.type === "color") return true;
+  if (!target.matches(FIELDS_WITH_PICKER)) return false;
+  const { left, right } = target.getBoundingClientRect();
+  const isRightToLeft = getComputedStyle(target).direction === "rtl";
+  return isRightToLeft ? clientX < left + PICKER_SIGN_PX : clientX > right - PICKER_SIGN_PX;
+}
 
 listenLast("click", (event) => {
   const [target] = event.composedPath();
-  if (!(target instanceof HTMLInputElement) || !target.matches(FIELDS_WITH_PICKER)) return;
+  if (!(target instanceof HTMLInputElement) || !asksForPicker(target, event)) return;
   if (event.defaultPrevented || target.disabled || target.readOnly || !event.isTrusted) return;
   event.preventDefault();
   picked = target;
