@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -208,6 +208,23 @@ test("an agent can't name a project in the user's place", async () => {
   await host.send({ mode: "ask", text: JSON.stringify({ answers: [answer] }, undefined, 2) });
   await settled();
   expect([...asked]).toEqual(["app", "shop"]);
+});
+
+test("a message that can't be written down is not sent, and the user learns why", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
+  const { agent, told, userDataRoot, host } = await openAgentHost();
+  await host.history();
+  // A folder in the way.
+  mkdirSync(join(userDataRoot, "conversations.json.tmp"));
+  await host.send({ mode: "ask", text: "Hello" });
+  expect(told().slice(-2)).toEqual([
+    expect.stringMatching(
+      /^text: Your message was not sent, since it could not be saved: the disk/,
+    ),
+    "status: Failed",
+  ]);
+  expect(agent.turns).toEqual([]);
 });
 
 test("an agent that dies instead of answering fails the turn", async () => {

@@ -41,6 +41,20 @@ export interface TurnRunParts {
   active: { id: string };
 }
 
+const DISK_FAULTS: Record<string, string> = {
+  ENOSPC: "the disk is full",
+  EDQUOT: "the disk is full",
+  EACCES: "Vantor may not write to its folder",
+  EPERM: "Vantor may not write to its folder",
+  EROFS: "the disk can only be read",
+};
+
+function unwrittenText(error: unknown): string {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  const reason = DISK_FAULTS[code] ?? (code ? `the disk reports ${code}` : "the disk has failed");
+  return `Your message was not sent, since it could not be saved: ${reason}.`;
+}
+
 /** Takes a turn from its acceptance to the provider, and waits for the provider's answer. */
 export function createTurnRun({ input, lanes, ledger, events, ends, active }: TurnRunParts) {
   /** Settles when the provider has the turn, or answers why the turn was over before that. */
@@ -87,7 +101,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       ]);
     } catch (error) {
       console.warn("A message could not be written down", error);
-      throw new TurnRefusal("Failed");
+      throw new TurnRefusal("Failed", unwrittenText(error), true);
     }
   }
 
