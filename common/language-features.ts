@@ -22,6 +22,11 @@ export interface TextRange {
   endCharacter: number;
 }
 
+export interface FormatRequest extends ProjectFileRef {
+  /** One step of the file's own indentation, a tab or blanks; null when it has none. */
+  indentUnit: string | null;
+}
+
 export interface TextEdit extends TextRange {
   newText: string;
 }

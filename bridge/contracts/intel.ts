@@ -2,6 +2,7 @@ import type { LspDiagnosticsEvent } from "../../common/language-diagnostics";
 import type {
   CompletionResult,
   DefinitionTarget,
+  FormatRequest,
   HoverBlock,
   LanguageFeatureHints,
   LanguagePosition,
@@ -16,7 +17,6 @@ import type {
   ServerConsentQuestion,
 } from "../../common/language-services";
 import type { LanguageSlotId } from "../../common/language-slots";
-import type { ProjectFileRef } from "../../common/projects";
 
 export interface IntelRequests {
   "vantor:language-services:status": (request: {
@@ -41,7 +41,7 @@ export interface IntelRequests {
   "vantor:lsp:completion": (position: LanguagePosition) => CompletionResult | null;
   "vantor:lsp:definition": (position: LanguagePosition) => { targets: DefinitionTarget[] } | null;
   "vantor:lsp:references": (position: LanguagePosition) => { targets: DefinitionTarget[] } | null;
-  "vantor:lsp:format": (document: ProjectFileRef) => { edits: TextEdit[] } | null;
+  "vantor:lsp:format": (request: FormatRequest) => { edits: TextEdit[] } | null;
   "vantor:lsp:features": (request: { relativePath: string }) => LanguageFeatureHints | null;
 }
 

@@ -1,6 +1,7 @@
 import type {
   CompletionResult,
   DefinitionTarget,
+  FormatRequest,
   HoverBlock,
   LanguageFeatureHints,
   LanguagePosition,
@@ -20,6 +21,7 @@ import {
 import type { LanguageServer } from "./server-slot";
 
 const REQUEST_TIMEOUT_MS = 1500;
+const DEFAULT_TAB_SIZE = 4;
 const DEFINITION_CAP = 16;
 const REFERENCE_CAP = 200;
 
@@ -89,9 +91,12 @@ export function createLanguageFeatures({ documents, ready }: LanguageFeaturesInp
       return { targets: targets.filter(({ rootId }) => rootId === position.rootId) };
     },
 
-    async format(document: ProjectFileRef): Promise<{ edits: TextEdit[] } | null> {
+    async format(request: FormatRequest): Promise<{ edits: TextEdit[] } | null> {
+      const { indentUnit, ...document } = request;
       if (!documents.find(document)) return null;
-      const options = { tabSize: 4, insertSpaces: true };
+      const insertSpaces = indentUnit !== "\t";
+      const tabSize = insertSpaces && indentUnit ? indentUnit.length : DEFAULT_TAB_SIZE;
+      const options = { tabSize, insertSpaces };
       const answer = await ask(document, "formatting", { options });
       return { edits: readFormatEdits(answer?.result) };
     },

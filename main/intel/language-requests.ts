@@ -32,7 +32,7 @@ import { isLanguageSlotId, slotForLanguageId, slotLabel } from "../../common/lan
 import type { ProjectFileRef } from "../../common/projects";
 import type { Sender } from "../../desktop/desktop";
 import { payload } from "../core/payload";
-import { handle, handleInTurn, noPayload } from "../core/requests";
+import { handle, noPayload } from "../core/requests";
 import type { Services } from "../services";
 import { parseLspConfig } from "./lsp-config";
 
@@ -48,7 +48,7 @@ export function registerLanguageRequests(services: Services): void {
     languageSlots.status(projectId),
   );
   handle(LANGUAGE_SERVICES_SAVE_CHANNEL, parseSave, languageSlots.saveOverride);
-  handleInTurn(LANGUAGE_SERVICES_BROWSE_CHANNEL, parseSlot, async ({ slot }, { window }) => {
+  handle(LANGUAGE_SERVICES_BROWSE_CHANNEL, parseSlot, async ({ slot }, { window }) => {
     const title = `Choose ${slotLabel(slot)} executable`;
     const files = await desktop.openFile({ title, ...(window && { parent: window }) });
     return { path: files.length === 1 ? (files[0] ?? null) : null };
@@ -86,7 +86,7 @@ export function registerLanguageRequests(services: Services): void {
   handle(LSP_COMPLETION_CHANNEL, parsePosition, aboutOwnText(languageFeatures.complete));
   handle(LSP_DEFINITION_CHANNEL, parsePosition, aboutOwnText(languageFeatures.define));
   handle(LSP_REFERENCES_CHANNEL, parsePosition, aboutOwnText(languageFeatures.references));
-  handle(LSP_FORMAT_CHANNEL, parseDocument, aboutOwnText(languageFeatures.format));
+  handle(LSP_FORMAT_CHANNEL, parseFormat, aboutOwnText(languageFeatures.format));
   handle(LSP_FEATURES_CHANNEL, parseFeatures, languageFeatures.hints);
 }
 
@@ -100,7 +100,9 @@ const parsePosition = payload(REJECTED_REQUEST, {
   line: isPosition,
   character: isPosition,
 });
-const parseDocument = payload(REJECTED_REQUEST, document);
+const isIndentUnit = (value: unknown): value is string =>
+  isString(value) && /^(?:\t| {1,8})$/.test(value);
+const parseFormat = payload(REJECTED_REQUEST, { ...document, indentUnit: orNull(isIndentUnit) });
 const parseFeatures = payload(REJECTED_REQUEST, { relativePath: document.relativePath });
 
 const parseProject = payload(REJECTED_SERVICES, {}, { projectId: orNull(isUuid) });

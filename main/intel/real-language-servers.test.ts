@@ -61,7 +61,7 @@ test.skipIf(!installed)(
         { ...document, line: 1, character: 0 },
       ]);
       expect((await languageFeatures.hover(position))?.blocks[0]?.value).toContain("size: string");
-      expect((await languageFeatures.format(document))?.edits).toEqual([
+      expect((await languageFeatures.format({ ...document, indentUnit: null }))?.edits).toEqual([
         { startLine: 0, startCharacter: 5, endLine: 0, endCharacter: 7, newText: " " },
       ]);
     }

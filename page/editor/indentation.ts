@@ -6,8 +6,11 @@ import type { KeyBinding } from "@codemirror/view";
 const LINES_LOOKED_AT = 1000;
 const DEFAULT_UNIT = "  ";
 
-/** One step of indentation as the file has it: a tab, or the step that its lines take most often. */
-export function indentUnitOf(doc: Text): string {
+/** One step of indentation for what is typed. */
+export const indentUnitOf = (doc: Text): string => ownIndentUnit(doc) ?? DEFAULT_UNIT;
+
+/** As the file has it: a tab, or the step that its lines take most often. None in a flat text. */
+export function ownIndentUnit(doc: Text): string | undefined {
   const steps = new Map<string, number>();
   let before = 0;
   for (let number = 1; number <= Math.min(doc.lines, LINES_LOOKED_AT); number += 1) {
@@ -21,7 +24,7 @@ export function indentUnitOf(doc: Text): string {
     }
   }
   const [most] = [...steps].sort(([, one], [, other]) => other - one);
-  return most?.[0] ?? DEFAULT_UNIT;
+  return most?.[0];
 }
 
 /** Fills up to the next step; selected text is moved as a whole. */

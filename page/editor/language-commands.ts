@@ -3,6 +3,7 @@ import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
 import type { DefinitionTarget, TextEdit } from "../../common/language-features";
 import { fileNameOf } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import { ownIndentUnit } from "./indentation";
 import { followDefinitions, lspPosition } from "./language-features";
 import type { OpenCommands } from "./open-commands";
 import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
@@ -63,7 +64,8 @@ export function createLanguageCommands(
         await hooks.beforeLanguageRequest({ rootId, relativePath });
         // The server isn't told of a longer text. In the file, a line break may take two characters.
         const isTold = doc.length + doc.lines <= DOCUMENT_CHANGE_LIMIT;
-        const answer = isTold ? await vantor.lsp.format({ rootId, relativePath }) : null;
+        const request = { rootId, relativePath, indentUnit: ownIndentUnit(doc) ?? null };
+        const answer = isTold ? await vantor.lsp.format(request) : null;
         const edits = answer?.edits ?? [];
         if (edits.length === 0) {
           status.setFeedback("No format edits (server missing or already formatted).");
