@@ -47,14 +47,13 @@ test.each([
 });
 
 test.each([
-  [200, "", "Corvendex sent an unreadable response (HTTP 200)."],
-  [401, "<html>", "Corvendex sent an unreadable response (HTTP 401)."],
-  [302, "{}", "Corvendex redirected the request, which Vantor does not follow."],
-  [200, `"${"x".repeat(1024 * 1024)}"`, "Corvendex sent a response that was too large."],
-  [503, "{}", "Corvendex answered HTTP 503."],
-  [503, '{"error":{"code":"in_repair"}}', "Corvendex answered HTTP 503 (in_repair)."],
-  [503, '{"error":{"code":"Not shown"}}', "Corvendex answered HTTP 503."],
-])("explains an answer of %i %.40s", async (status, body, text) => {
+  ["Corvendex sent an unreadable response (HTTP 200).", 200, ""],
+  ["Corvendex sent an unreadable response (HTTP 401).", 401, "<html>"],
+  ["Corvendex redirected the request, which Vantor does not follow.", 302, "{}"],
+  ["Corvendex sent a response that was too large.", 200, `"${"x".repeat(1024 * 1024)}"`],
+  ["Corvendex answered HTTP 503.", 503, '{"error":{"code":"Not shown"}}'],
+  ["Corvendex answered HTTP 503 (in_repair).", 503, '{"error":{"code":"in_repair"}}'],
+])("explains what went wrong: %s", async (text, status, body) => {
   const { origin, seen } = await serve(status, body);
   const result = await corvendexRequest({ origin, path: STATUS_PATH, query: { q: "a b" } });
   const failure = result.ok ? undefined : corvendexFailureOf(result);

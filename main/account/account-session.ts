@@ -162,7 +162,8 @@ export function createAccountSession(input: AccountSessionInput) {
   }
 
   async function keepRenewed(bundle: TokenBundle, mine: Era): Promise<AccountStatus> {
-    const sealed = await sealBundle(bundle, credentials);
+    const sealed = await sealBundle(bundle, credentials).catch(() => undefined);
+    if (!sealed) return accountStatus("error", ACCOUNT_MESSAGES.store);
     return inTurn(async () => {
       if (era !== mine) return (await look()).status;
       mine.renewals += 1;

@@ -1,5 +1,5 @@
 import type { Keyring } from "../security/keyring";
-import { wipeBytes } from "../security/vault-file";
+import { withSecrets } from "../security/with-secrets";
 import { type AccountCredentials, TOKEN_SLOTS, type TokenSlot } from "./credential-store";
 
 /** Earlier versions kept the tokens in the keyring. They move when it is open just then. */
@@ -11,9 +11,8 @@ export async function moveTokensFromVault(
   const found: Partial<Record<TokenSlot, string>> = {};
   for (const name of Object.values(TOKEN_SLOTS)) {
     if (await credentials.has(name)) continue;
-    const copy = keyring.copySecretForOperation({ name, scope: "global" });
-    if (copy?.length) found[name] = copy.toString();
-    if (copy) wipeBytes(copy);
+    const token = withSecrets(keyring, [name], null, (secret) => secret.toString());
+    if (token) found[name] = token;
   }
   const names = Object.keys(found);
   if (names.length === 0) return;
