@@ -17,7 +17,7 @@ import {
   type Transfer,
 } from "./keyring-payloads";
 import { createVault } from "./vault";
-import type { StoredSecret } from "./vault-file";
+import type { StoredSecret } from "./vault-contents";
 
 export interface KeyringInput {
   userDataRoot: string;

@@ -3,19 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { argon2id } from "hash-wasm";
 import { writePrivateFileAtomic } from "../../base/atomic-file";
-import { hasExactKeys } from "../../common/checks";
-import type { SecretScope } from "../../common/keyring";
-
-/** No two secrets have the same name, scope and project. */
-export interface StoredSecret {
-  name: string;
-  scope: SecretScope;
-  /** Null for the global scope. */
-  projectId: string | null;
-  description: string;
-  /** Filled with zeros by its owner at the end. */
-  value: Buffer;
-}
+import { decodeSecrets, encodeSecrets, type StoredSecret } from "./vault-contents";
 
 export interface VaultKey {
   key: Buffer;
@@ -140,7 +128,7 @@ export async function openVault(
   try {
     const plaintext = decrypt(key, nonce, body);
     try {
-      return { secrets: decodeSecrets(plaintext), key, salt };
+      return { secrets: readSecrets(plaintext), key, salt };
     } finally {
       wipeBytes(plaintext);
     }
@@ -189,45 +177,10 @@ function decrypt(key: Buffer, nonce: Buffer, body: Buffer): Buffer {
   }
 }
 
-/** As the vault writes it. */
-type SecretRecord = Omit<StoredSecret, "value"> & { value: string };
-
-function encodeSecrets(secrets: readonly StoredSecret[]): Buffer {
-  const records = secrets.map(({ name, scope, projectId, description, value }) => ({
-    name,
-    scope,
-    projectId,
-    description,
-    value: value.toString(),
-  }));
-  return Buffer.from(JSON.stringify({ secrets: records }));
-}
-
-function decodeSecrets(plaintext: Buffer): StoredSecret[] {
+function readSecrets(plaintext: Buffer): StoredSecret[] {
   try {
-    const content: unknown = JSON.parse(plaintext.toString());
-    if (!hasExactKeys(content, ["secrets"]) || !Array.isArray(content.secrets)) throw new Error();
-    const records = content.secrets.map(parseSecretRecord);
-    const identities = records.map(({ name, scope, projectId }) =>
-      JSON.stringify([name, scope, projectId]),
-    );
-    if (new Set(identities).size !== records.length) throw new Error();
-    // Last: nobody would wipe the values of a list that is refused.
-    return records.map((record) => ({ ...record, value: Buffer.from(record.value) }));
+    return decodeSecrets(plaintext);
   } catch {
     throw new VaultFormatError("unreadable");
   }
-}
-
-function parseSecretRecord(record: unknown): SecretRecord {
-  if (hasExactKeys(record, ["name", "scope", "projectId", "description", "value"])) {
-    const { name, scope, projectId, description, value } = record;
-    const isGlobal = scope === "global" && projectId === null;
-    const isOfProject = scope === "project" && typeof projectId === "string";
-    const isText = [name, description, value].every((text) => typeof text === "string");
-    if (isText && (isGlobal || isOfProject)) {
-      return record as unknown as SecretRecord;
-    }
-  }
-  throw new Error();
 }

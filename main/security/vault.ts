@@ -1,13 +1,13 @@
 import { forgetTexts } from "../../base/forget-texts";
 import { createSerialQueue } from "../../base/serial-queue";
 import type { KeyringState, KeyringStatus } from "../../common/keyring";
+import type { StoredSecret } from "./vault-contents";
 import {
   createVaultKey,
   openVault,
   parseHeader,
   readVaultBytes,
   resealVault,
-  type StoredSecret,
   VaultFormatError,
   type VaultKey,
   vaultFilePath,
@@ -20,8 +20,9 @@ type Secrets = readonly StoredSecret[];
 /** What is in memory while the vault is unlocked. Every change makes a new one. */
 type OpenVault = VaultKey & { secrets: Secrets };
 
-/** Values come in as texts of requests, and the last ones may still be on their way. */
+/** Values and the passphrase come in as texts of requests. The last one is still in use. */
 const TEXTS_IN_USE_MS = 100;
+const forgetTextsSoon = () => setTimeout(forgetTexts, TEXTS_IN_USE_MS).unref();
 
 const LOCKED = "Vault is locked";
 
@@ -55,7 +56,7 @@ export function createVault(userDataRoot: string) {
       wipeSecrets(open.secrets);
       open = undefined;
       lastKnown = "locked";
-      setTimeout(forgetTexts, TEXTS_IN_USE_MS).unref();
+      forgetTextsSoon();
     }
     return currentStatus();
   }
@@ -113,6 +114,7 @@ export function createVault(userDataRoot: string) {
         return await inTurn(() => run(passphrase, epoch));
       } finally {
         wipeBytes(passphrase);
+        forgetTextsSoon();
       }
     };
   }
