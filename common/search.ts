@@ -17,6 +17,8 @@ export interface SearchHit {
   /** Counts from 1. */
   line: number;
   text: string;
+  /** Where in the text the first match stands. Left out when it lies behind what is shown. */
+  match?: { start: number; end: number };
 }
 
 export interface SearchResult {

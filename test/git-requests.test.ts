@@ -176,7 +176,9 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
     line,
     text: `  found\t${"x".repeat(200)}`,
   });
-  const hits = [hit("a/b.ts", 3), hit("a/b.ts", 1, lib.id), hit("a/b.ts", 9)];
+  const match = { start: 50, end: 54 };
+  const late = { ...hit("a/b.ts", 9), text: `\t${"before ".repeat(7)}word after`, match };
+  const hits = [hit("a/b.ts", 3), hit("a/b.ts", 1, lib.id), late];
   const stage = await openGitStage({
     [STATUS]: () => treeOf(),
     "vantor:search:run": ({ query }: SearchRequest) => {
@@ -199,6 +201,10 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
   expect(await page.locator(".search-hit").first().textContent()).toBe(
     `3found ${"x".repeat(134)}…`,
   );
+  const found = page.locator(".search-found >> text=word");
+  await expect
+    .poll(() => found.evaluate((mark) => mark.parentElement?.textContent))
+    .toBe("…e before before word after");
   await page.click(".search-hit >> nth=1");
   await expect.poll(() => told("reveal")).toEqual([["reveal", 8, 0]]);
   // The editor takes the focus along, and the next hit waits.

@@ -82,6 +82,30 @@ test.each(ENGINES)("%s: finds lines by text, word and expression", async (_engin
   expect((await search("the id")).hits[0]?.text).toBe("the id");
 });
 
+test.each(ENGINES)(
+  "%s: answers in the same order each time, and where the word stands",
+  async (_engine, env) => {
+    const names = ["b/a.txt", "a.txt", "C.txt", "b.txt", ...Array(40).keys()].map(String);
+    const text = "no\n  an Id, and id\nid\n";
+    const first = makeFiles(Object.fromEntries(names.map((name) => [name, text])));
+    const search = searcher([first, makeFiles({ "a.txt": text })], env);
+    const { hits } = await search("ID", { wholeWord: true });
+    const found = hits.map(({ projectId, path, line }) => `${projectId} ${path}:${line}`);
+    expect(found.slice(0, 2)).toEqual([`${ids[0]} 0:2`, `${ids[0]} 0:3`]);
+    expect(found.slice(-6)).toEqual([
+      `${ids[0]} b/a.txt:2`,
+      `${ids[0]} b/a.txt:3`,
+      `${ids[0]} C.txt:2`,
+      `${ids[0]} C.txt:3`,
+      `${ids[1]} a.txt:2`,
+      `${ids[1]} a.txt:3`,
+    ]);
+    expect(hits[0]?.match).toEqual({ start: 5, end: 7 });
+    const { hits: byPattern } = await search("a.d", { regex: true });
+    expect(byPattern[0]?.match).toEqual({ start: 9, end: 12 });
+  },
+);
+
 test.each(ENGINES)("%s: stops behind 500 hits in all projects together", async (_engine, env) => {
   const first = makeFiles({ "a.txt": "x\n".repeat(300) });
   const second = makeFiles({ "b.txt": "x\n".repeat(200) });

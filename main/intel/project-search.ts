@@ -2,8 +2,14 @@ import { scrubbedEnvironment } from "../../base/executables";
 import type { SearchHit, SearchRequest, SearchResult } from "../../common/search";
 import { findTool } from "../core/tool-slots";
 import type { ProjectRoot } from "../projects/project-roots";
-import { realFolder } from "../projects/root-jail";
-import { SEARCH_MATCH_CAP, type SearchedProject } from "./search-limits";
+import { compareNames, realFolder } from "../projects/root-jail";
+import {
+  type FoundText,
+  SEARCH_MATCH_CAP,
+  type SearchedProject,
+  type TextQuery,
+} from "./search-limits";
+import { compilePlaceFinder } from "./search-matchers";
 import { searchWithRipgrep } from "./search-ripgrep";
 import { searchWithWalker } from "./search-walker-thread";
 
@@ -34,17 +40,54 @@ export function createProjectSearch({ loadProjects, env = process.env }: Project
   ): Promise<SearchResult> {
     const projects = await searchedProjects(projectId);
     const ripgrep = findTool("rg", env);
-    if (ripgrep === undefined) {
-      return { available: true, ...(await searchWithWalker(query, projects, signal)) };
-    }
+    const { hits, truncated } = await (ripgrep === undefined
+      ? searchWithWalker(query, projects, signal)
+      : searchEach(ripgrep, query, projects, signal));
+    return { available: true, hits: withPlaces(inOrder(hits, projects), query), truncated };
+  };
+
+  async function searchEach(
+    ripgrep: string,
+    query: TextQuery,
+    projects: readonly SearchedProject[],
+    signal: AbortSignal,
+  ): Promise<FoundText> {
     const hits: SearchHit[] = [];
     for (const project of projects) {
       const room = SEARCH_MATCH_CAP - hits.length;
       const options = { env: scrubbedEnvironment(env), signal, room };
       const found = await searchWithRipgrep(ripgrep, query, project, options);
       hits.push(...found.hits);
-      if (found.truncated) return { available: true, hits, truncated: true };
+      if (found.truncated) return { hits, truncated: true };
     }
-    return { available: true, hits, truncated: false };
-  };
+    return { hits, truncated: false };
+  }
+}
+
+/** Ripgrep tells of files as it comes to them, each time in another order. */
+function inOrder(hits: readonly SearchHit[], projects: readonly SearchedProject[]): SearchHit[] {
+  const places = new Map(projects.map(({ projectId }, index) => [projectId, index]));
+  const placeOf = ({ projectId }: SearchHit) => places.get(projectId) ?? 0;
+  return hits.toSorted(
+    (one, other) =>
+      placeOf(one) - placeOf(other) || compareNames(one.path, other.path) || one.line - other.line,
+  );
+}
+
+/** So that the user sees the part of the line that was looked for. */
+function withPlaces(hits: readonly SearchHit[], query: TextQuery): SearchHit[] {
+  const placeIn = placeFinder(query);
+  return hits.map((hit) => {
+    const place = placeIn(hit.text);
+    return place ? { ...hit, match: { start: place[0], end: place[1] } } : hit;
+  });
+}
+
+/** Ripgrep takes expressions that we can't read. */
+function placeFinder(query: TextQuery): ReturnType<typeof compilePlaceFinder> {
+  try {
+    return compilePlaceFinder(query);
+  } catch {
+    return () => undefined;
+  }
 }

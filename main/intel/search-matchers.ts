@@ -6,19 +6,28 @@ import type { TextQuery } from "./search-limits";
  * a few letters could otherwise keep the search busy for years.
  */
 export function compileLineMatcher(query: TextQuery): (line: string) => boolean {
-  const { wholeWord, matchCase } = query;
-  const pattern = query.regex ? compile(RE2JS.translateRegExp(query.query), matchCase) : undefined;
-  if (pattern && !wholeWord) return (line) => pattern.test(line);
-  const placesIn = pattern ? regexPlaces(pattern) : literalPlaces(query);
+  const pattern = query.regex && !query.wholeWord ? compileQuery(query) : undefined;
+  if (pattern) return (line) => pattern.test(line);
+  const placeIn = compilePlaceFinder(query);
+  return (line) => placeIn(line) !== undefined;
+}
+
+type Place = [start: number, end: number];
+type Places = Generator<Place>;
+
+/** Tells where in a line the first match stands. */
+export function compilePlaceFinder(query: TextQuery): (line: string) => Place | undefined {
+  const placesIn = query.regex ? regexPlaces(compileQuery(query)) : literalPlaces(query);
   return (line) => {
     for (const [start, end] of placesIn(line)) {
-      if (!wholeWord || isWholeWord(line, start, end)) return true;
+      if (!query.wholeWord || isWholeWord(line, start, end)) return [start, end];
     }
-    return false;
+    return undefined;
   };
 }
 
-type Places = Generator<[start: number, end: number]>;
+const compileQuery = ({ query, matchCase }: TextQuery) =>
+  compile(RE2JS.translateRegExp(query), matchCase);
 
 function regexPlaces(pattern: RE2JS): (line: string) => Places {
   return function* (line) {

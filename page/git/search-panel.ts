@@ -4,11 +4,11 @@ import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { createFocusKeeper } from "../shell/keep-focus";
 import {
-  displaySnippet,
   folderSearchGlob,
   searchIdleText,
   searchProductMessage,
   searchResultText,
+  snippetOf,
 } from "./search-texts";
 
 interface SearchParts {
@@ -150,11 +150,18 @@ export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
   }
 
   function hitRow(hit: SearchHit) {
+    const { before, found, after } = snippetOf(hit);
     return el(
       "button",
       { type: "button", className: "search-hit", onclick: () => openHit(hit) },
       el("span", { className: "search-line" }, String(hit.line)),
-      el("span", { className: "truncate" }, showDirectionControls(displaySnippet(hit.text))),
+      el(
+        "span",
+        { className: "truncate" },
+        showDirectionControls(before),
+        el("mark", { className: "search-found" }, showDirectionControls(found)),
+        showDirectionControls(after),
+      ),
     );
   }
 

@@ -1,7 +1,10 @@
+import type { SearchHit } from "../../common/search";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 
 const SNIPPET_LENGTH = 140;
+/** In front of what was found: as much as leaves room for it in a narrow panel. */
+const LEAD_LENGTH = 16;
 
 const FAILURES = new Map([
   ["Cancelled", ""],
@@ -21,9 +24,17 @@ export function searchResultText(count: number, truncated: boolean): string {
   return truncated ? `${matches}. Results were truncated.` : matches;
 }
 
-export function displaySnippet(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > SNIPPET_LENGTH ? `${line.slice(0, SNIPPET_LENGTH)}…` : line;
+/** A line as it is shown: what was found in it, and some of what stands around that. */
+export function snippetOf({ text, match }: Pick<SearchHit, "text" | "match">) {
+  const oneSpace = (part: string) => part.replace(/\s+/g, " ");
+  const { start, end } = match ?? { start: 0, end: 0 };
+  const lead = oneSpace(text.slice(0, start)).trimStart();
+  const before = lead.length > LEAD_LENGTH ? `…${lead.slice(-LEAD_LENGTH)}` : lead;
+  const found = oneSpace(text.slice(start, end)).slice(0, SNIPPET_LENGTH);
+  const rest = oneSpace(match ? text.slice(end) : text.trimStart()).trimEnd();
+  const room = Math.max(0, SNIPPET_LENGTH - before.length - found.length);
+  const after = rest.length > room ? `${rest.slice(0, room)}…` : rest;
+  return { before, found, after };
 }
 
 /** What the user reads of a search that failed: nothing when it was cancelled. */
