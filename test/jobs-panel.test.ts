@@ -4,13 +4,8 @@ import { openStage } from "./stage";
 
 const MOUNT = `
   import { mountJobs } from "./jobs/jobs-panel";
-  const get = (id) => document.getElementById(id);
-  get("startup-screen").remove();
-  mountJobs({
-    column: get("agent-column"), chat: get("agent-view-chat"), jobs: get("agent-view-jobs"),
-    empty: get("agent-jobs-empty"), list: get("agent-jobs-list"),
-    filePaths: { openReported: (path) => { document.title = path; } },
-  });
+  document.getElementById("startup-screen").remove();
+  mountJobs({ filePaths: { openReported: (path) => { document.title = path; } } });
 `;
 
 const now = () => Math.floor(Date.now() / 1000);

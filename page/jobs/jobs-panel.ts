@@ -2,7 +2,9 @@ import { isOpenJob, type Job } from "../../common/jobs";
 import { updateNodes } from "../markdown/update-nodes";
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createLatestRequest } from "../shell/latest-request";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
 import { jobDepth, jobMetaLine } from "./job-texts";
 
@@ -10,20 +12,22 @@ const TICK_MS = 1000;
 const COPY_FEEDBACK_MS = 1500;
 const INDENT = 14;
 
-export interface JobsInput {
-  /** Its mark tells which of the two views shows. */
-  column: HTMLElement;
-  chat: HTMLButtonElement;
-  jobs: HTMLButtonElement;
-  empty: HTMLElement;
-  list: HTMLElement;
+interface JobsHooks {
   filePaths?: ReportedFileActions;
   onOpenMemory?(reference: string): void;
 }
 
 /** The focused project's jobs. One card at most is open and tells all that is known of its job. */
-export function mountJobs(input: JobsInput) {
-  const { column, chat, jobs, empty, list, filePaths, onOpenMemory } = input;
+export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
+  requireRegion(SINGLE_REGIONS.jobs);
+  const { column, chat, jobs, empty, list } = elements({
+    /** Its mark tells which of the two views shows. */
+    column: "#agent-column",
+    chat: "button#agent-view-chat",
+    jobs: "button#agent-view-jobs",
+    empty: "#agent-jobs-empty",
+    list: "#agent-jobs-list",
+  });
   const state = { rows: [] as Job[], selectedId: "", view: "chat", copyNote: "" };
   /** What led to the end of a job, which comes when its card is opened. */
   let history: Pick<Job, "jobId" | "events"> | undefined;
@@ -170,7 +174,11 @@ export function mountJobs(input: JobsInput) {
   vantor.agent.jobs().then(show, () => undefined);
   update();
 
-  return { showChat: () => choose("chat") };
+  return {
+    showChat: () => choose("chat"),
+    /** Both views share one column, which the user may have closed. */
+    isColumnOpen: () => !column.hidden,
+  };
 }
 
 /** "Status: running" and "Queries  3" have their values below each other. */

@@ -3,7 +3,7 @@ import { createFilePathActions } from "../chat/file-path-actions";
 import { findAgentParts } from "../chat/panel-parts";
 import { mountJobs } from "../jobs/jobs-panel";
 import { createTimedNotice, setInlineNotice } from "../shell/notices";
-import { findElement, requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { findElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -23,18 +23,11 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
     openSettings: (section) => panels.shell?.openSettings(section),
     revealComposer() {
       jobs.showChat();
-      if (column.hidden) panels.shell?.dispatchCorvendexCommand("toggleAgent");
+      if (!jobs.isColumnOpen()) panels.shell?.dispatchCorvendexCommand("toggleAgent");
     },
   });
 
-  requireRegion(SINGLE_REGIONS.jobs);
-  const column = requireElement("#agent-column");
   const jobs = mountJobs({
-    column,
-    chat: requireElement("button#agent-view-chat"),
-    jobs: requireElement("button#agent-view-jobs"),
-    empty: requireElement("#agent-jobs-empty"),
-    list: requireElement("#agent-jobs-list"),
     filePaths,
     onOpenMemory: (reference) => panels.shell?.showMemoryObject(reference),
   });
