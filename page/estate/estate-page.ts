@@ -1,20 +1,10 @@
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createLatestRequest } from "../shell/latest-request";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { EMPTY_ESTATE, type EstateRow, needsAttention, readEstate } from "./estate-view";
 
-export interface EstateParts {
-  count: HTMLElement;
-  status: HTMLElement;
-  updated: HTMLElement;
-  filter: HTMLSelectElement;
-  cancel: HTMLButtonElement;
-  refresh: HTMLButtonElement;
-  empty: HTMLElement;
-  table: HTMLElement;
-  notice: HTMLElement;
-}
-
-export interface EstateHooks {
+interface EstateHooks {
   activeProjectId(): string | null;
   onActivate(projectId: string): void;
 }
@@ -26,7 +16,19 @@ const FILTERS = [
 ] as const;
 
 /** All projects at a glance: what state each is in, and which needs attention. */
-export function mountEstatePage(parts: EstateParts, hooks: EstateHooks) {
+export function mountEstatePage(hooks: EstateHooks) {
+  requireRegion(SINGLE_REGIONS.estate);
+  const parts = elements({
+    count: "#estate-count",
+    status: "#estate-status",
+    updated: "#estate-updated",
+    filter: "select#estate-filter",
+    cancel: "button#estate-cancel",
+    refresh: "button#estate-refresh",
+    empty: "#estate-empty",
+    table: "#estate-table",
+    notice: "#estate-notice",
+  });
   const { count, status, updated, filter, empty, table, notice } = parts;
   let estate = EMPTY_ESTATE;
   let activeId = hooks.activeProjectId();

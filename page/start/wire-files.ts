@@ -157,30 +157,16 @@ export function wireManageScope(panels: Panels): void {
 }
 
 export function wireEstate(panels: Panels, workspace: Workspace): void {
-  requireRegion(SINGLE_REGIONS.estate);
-  const estate = mountEstatePage(
-    {
-      count: requireElement("#estate-count"),
-      status: requireElement("#estate-status"),
-      updated: requireElement("#estate-updated"),
-      filter: requireElement("select#estate-filter"),
-      cancel: requireElement("button#estate-cancel"),
-      refresh: requireElement("button#estate-refresh"),
-      empty: requireElement("#estate-empty"),
-      table: requireElement("#estate-table"),
-      notice: requireElement("#estate-notice"),
+  const estate = mountEstatePage({
+    activeProjectId: workspace.focusedProjectId,
+    async onActivate(projectId) {
+      const isActive = await activateEstateProject(projectId, {
+        focusProject: async (id) => panels.files?.focusProject(id),
+        showEditor: () => panels.shell?.showEditor(),
+      }).catch(() => false);
+      if (isActive) estate.bindActiveProject(projectId);
     },
-    {
-      activeProjectId: workspace.focusedProjectId,
-      async onActivate(projectId) {
-        const isActive = await activateEstateProject(projectId, {
-          focusProject: async (id) => panels.files?.focusProject(id),
-          showEditor: () => panels.shell?.showEditor(),
-        }).catch(() => false);
-        if (isActive) estate.bindActiveProject(projectId);
-      },
-    },
-  );
+  });
   panels.estate = estate;
 }
 
