@@ -113,15 +113,12 @@ test("knowledge files stay in step with the disk, also in the editor", async () 
       import { mountKnowledge } from "./knowledge/knowledge-pane";
       get("knowledge-list").closest("section").dataset.collapsed = "false";
       window.shown = [];
-      mountKnowledge(
-        { empty: get("knowledge-empty"), list: get("knowledge-list"), error: get("knowledge-error") },
-        {
-          onChange: () => undefined,
-          openFile: async (_file, reading) => shown.push("open " + (await reading).name),
-          hasOpenFile: () => true,
-          refreshOpenFile: (_id, path, document) => shown.push(path + " is " + (document?.text ?? "gone")),
-        },
-      );`,
+      mountKnowledge({
+        onChange: () => undefined,
+        openFile: async (_file, reading) => shown.push("open " + (await reading).name),
+        hasOpenFile: () => true,
+        refreshOpenFile: (_id, path, document) => shown.push(path + " is " + (document?.text ?? "gone")),
+      });`,
     {
       "vantor:knowledge:list": () => folders,
       "vantor:knowledge:files": ({ relativePath }: { relativePath: string }) => {

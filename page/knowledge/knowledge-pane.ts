@@ -4,6 +4,7 @@ import type {
   KnowledgeSummary,
 } from "../../common/knowledge";
 import { askConfirm } from "../shell/dialogs";
+import { elements } from "../shell/elements";
 import { createErrorLine } from "../shell/error-line";
 import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
 import { createTreeListings, type FolderRef } from "../shell/tree-listings";
@@ -11,20 +12,19 @@ import { type TreeRow, treeRows } from "../shell/tree-rows";
 import { createTreeView } from "../shell/tree-view";
 import { createOpenedFiles, type OpenedFilesHooks } from "./opened-files";
 
-export interface KnowledgeParts {
-  empty: HTMLElement;
-  list: HTMLElement;
-  error: HTMLElement;
-}
-
-export interface KnowledgeHooks extends OpenedFilesHooks {
+interface KnowledgeHooks extends OpenedFilesHooks {
   onChange(folders: KnowledgeSummary[]): void;
   /** Settles when the file is shown. */
   openFile(file: KnowledgeFileRef, reading: Promise<KnowledgeOpenResult>): unknown;
 }
 
 /** Reference folders beside the projects: to browse and read, never to change. */
-export function mountKnowledge(parts: KnowledgeParts, hooks: KnowledgeHooks) {
+export function mountKnowledge(hooks: KnowledgeHooks) {
+  const parts = elements({
+    empty: "#knowledge-empty",
+    list: "ul#knowledge-list",
+    error: "#knowledge-error",
+  });
   const { knowledge } = vantor;
   let folders: KnowledgeSummary[] = [];
   const attempt = createErrorLine(parts.error);

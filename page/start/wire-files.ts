@@ -14,22 +14,15 @@ import type { Workspace } from "./workspace";
 
 /** Reference folders: the chat names them, the editor shows their files. */
 export function wireKnowledge(panels: Panels): void {
-  panels.knowledge = mountKnowledge(
-    {
-      empty: requireElement("#knowledge-empty"),
-      list: requireElement("ul#knowledge-list"),
-      error: requireElement("#knowledge-error"),
+  panels.knowledge = mountKnowledge({
+    onChange: (folders) => panels.chat?.setKnowledge(folders),
+    openFile(...file) {
+      panels.shell?.showEditor();
+      return panels.editor?.openReadOnlyDocument(...file);
     },
-    {
-      onChange: (folders) => panels.chat?.setKnowledge(folders),
-      openFile(...file) {
-        panels.shell?.showEditor();
-        return panels.editor?.openReadOnlyDocument(...file);
-      },
-      hasOpenFile: (...file) => panels.editor?.hasOpenDocument(...file) ?? false,
-      refreshOpenFile: (...file) => panels.editor?.refreshReadOnlyDocument(...file),
-    },
-  );
+    hasOpenFile: (...file) => panels.editor?.hasOpenDocument(...file) ?? false,
+    refreshOpenFile: (...file) => panels.editor?.refreshReadOnlyDocument(...file),
+  });
 }
 
 /** The files of the projects. Settles when the first list is shown. */
