@@ -69,7 +69,9 @@ async function hover(page: Page, word: string) {
 test("marks mistakes, explains, completes, finds and formats what the user types", async () => {
   const programs = temporaryFolder();
   const server = installFakeServer(programs, "typescript-language-server");
-  const files = { "a.ts": "const colour = 1;\n\nmistake\nprint(colour) // tea-time\n" };
+  const files = {
+    "a.ts": "const colour = 1;\n\nmistake\nprint(colour) // tea-time\n\n{\n  x\n}\n",
+  };
   const { page } = await openProject(files, programs);
   await openFile(page, "a.ts");
   await page.waitForSelector(".cm-lintRange-error");
@@ -96,6 +98,9 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   await page.keyboard.press("Control+z");
   await expect.poll(() => caretLine(page)).toBe("const colour = 1;    // end");
 
+  const options = server.received().findLast(({ method }) => method === "textDocument/formatting");
+  expect(options?.params?.options).toEqual({ tabSize: 2, insertSpaces: true });
+
   // A name is completed as a whole, however many words it has.
   await clickLine(page, 5);
   await page.keyboard.type("tea-ti");
@@ -104,6 +109,18 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   await page.click(".cm-completionLabel >> text=tea-time");
   await expect.poll(() => text(page, ".cm-line:nth-child(5)")).toEqual(["tea-time"]);
   expect(server.received().length).toBeGreaterThan(5);
+
+  // A server that was installed meanwhile can be started.
+  const showCards = () => page.click('[data-settings="language"]');
+  await page.click("#title-settings");
+  await showCards();
+  const card = page.locator('[data-slot="php"]');
+  await expect.poll(() => card.textContent()).toContain("PHP — missing");
+  installFakeServer(programs, "intelephense");
+  await page.click('[data-settings="editor"]');
+  await showCards();
+  await card.getByRole("button", { name: "PHP start" }).click();
+  await expect.poll(() => card.textContent()).toContain("PHP — active");
 });
 
 test.skipIf(!realServers)("works with the real server of TypeScript", async () => {

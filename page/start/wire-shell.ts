@@ -44,6 +44,11 @@ function refreshSection(panels: Panels, section: SettingsSection) {
   if (section === "providers") panels.providers?.refresh();
   if (section === "advanced") panels.providers?.loadPath();
   if (section === "account" || section === "memory") panels.account?.refresh();
+  if (section === "language") {
+    // The user may have installed a server, as its card says.
+    panels.languageServices?.refresh();
+    panels.workspaceIntel?.refresh();
+  }
   // Agents' turns find out which tools a server has.
   if (section === "mcp") panels.mcp?.refreshProjects();
   // Another window may have changed the secrets, or the folders that agents can reach.
