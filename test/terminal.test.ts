@@ -179,12 +179,27 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   // One of them answers a program. The second question is asked when both have seen the first.
   const questions = [
     "stty raw -echo; printf '\\033[c'; read -rd c kind; printf '\\033[5n'; read -rd n state",
-    'stty sane; printf %s "$kind$state" > answers',
+    // An emoji takes the room of two letters.
+    "printf '\\r👍🚀\\033[6n'; IFS=';' read -rd R line place",
+    'stty sane; printf %s "$kind$state;$place" > answers',
   ];
   await page.keyboard.type(`${questions.join("; ")}\n`);
-  await expect.poll(() => read(app.project, "answers")).toBe("\x1b[?1;2\x1b[0");
+  await expect.poll(() => read(app.project, "answers")).toBe("\x1b[?1;2\x1b[0;5");
 
-  await page.click("#terminal-close-pane");
+  // Beside the other tabs the button hides the panel alone.
+  const closePane = page.locator("#terminal-close-pane");
+  await page.click("#bottom-tab-tasks");
+  await expect.poll(() => closePane.getAttribute("title")).toBe("Hide the panel");
+  await closePane.click();
+  await page.waitForSelector("#bottom-panel", { state: "hidden" });
+  await page.click("#title-terminal");
+  expect(await rows.count()).toBe(2);
+  await closePane.click();
+  await page.locator("#vantor-confirm >> text=2 terminals are still running").waitFor();
+  await page.click("#vantor-confirm-cancel");
+  expect(await rows.count()).toBe(2);
+  await closePane.click();
+  await page.click("#vantor-confirm-accept");
   await page.waitForSelector("#bottom-panel", { state: "hidden" });
   await page.click("#title-terminal");
   await page.waitForSelector("#terminal-empty");

@@ -1,4 +1,5 @@
 import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { Terminal } from "@xterm/xterm";
 import { TERMINAL_SIZE, type TerminalSize } from "../../common/terminal";
 import type { TerminalPreferences } from "../../common/terminal-preferences";
@@ -43,9 +44,17 @@ export function createEmulatorView(
   installStyleNonce();
   const element = el("div", { className: "terminal-view" });
   host.append(element);
-  const terminal = new Terminal({ ...optionsFor(preferences()), scrollback: SCROLLBACK_LINES });
+  const terminal = new Terminal({
+    ...optionsFor(preferences()),
+    scrollback: SCROLLBACK_LINES,
+    // The widths of signs count as such.
+    allowProposedApi: true,
+  });
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
+  // Without it emoji get half of their room, and shells put the cursor elsewhere.
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
   const ignoreAbove = (room: () => number) => (final: string) =>
     terminal.parser.registerCsiHandler({ final }, ([times]) => Number(times) > room());
   REPEATED_ON_LINES.forEach(ignoreAbove(() => terminal.rows));

@@ -4,11 +4,12 @@ import type {
   TerminalSessionView,
 } from "../../common/terminal";
 import { MAX_TERMINAL_WRITE } from "../../common/terminal";
+import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { createAnswerFilter } from "./answers";
 import type { EmulatorView } from "./emulator-view";
 import { type PanelState, selectedIn } from "./panel-state";
-import { REVIEW_NOT_INSERTED } from "./status-texts";
+import { closeQuestion, REVIEW_NOT_INSERTED } from "./status-texts";
 
 /** In whole characters, each of which may count for two. */
 const PIECES = new RegExp(`.{1,${MAX_TERMINAL_WRITE / 2}}`, "gsu");
@@ -243,11 +244,19 @@ export function createSessionCommands(parts: SessionParts, state: PanelState, ho
       focusActive();
     },
 
-    /** One that can't be closed keeps all of them in the panel. */
-    async closeAll() {
+    /** Asks first when programs may still run. One that can't be closed keeps all in the panel. */
+    async closeAll(): Promise<boolean> {
+      const running = [...shown.values()].filter(({ session }) => session.state === "ready");
+      if (
+        running.length > 0 &&
+        !(await askConfirm(closeQuestion(running.length), "Close", "danger"))
+      ) {
+        return false;
+      }
       for (const id of shown.keys()) await vantor.terminal.close({ sessionId: id });
       for (const id of [...shown.keys()]) drop(id);
       select(null);
+      return true;
     },
 
     clearVisible() {

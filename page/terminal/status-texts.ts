@@ -11,6 +11,13 @@ export const REVIEW_DISABLED =
 
 export const REVIEW_NOT_INSERTED = `${REVIEW_PREFIX}the draft could not be inserted because the active conversation changed or the agent is busy. Stop the agent, reopen the intended conversation, and try again.`;
 
+/** Before the panel's button closes all terminals. */
+export function closeQuestion(running: number): string {
+  return running === 1
+    ? "A terminal is still running. Close it and end its programs?"
+    : `${running} terminals are still running. Close them and end their programs?`;
+}
+
 const TEXTS = new Map([
   ["Terminal failed to start", "The terminal could not start."],
   ["No shell profile", "No shell is available."],

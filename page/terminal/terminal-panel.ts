@@ -156,6 +156,15 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     actions.paint();
   }
 
+  /** On the tabs of the problems and the tasks the terminals go on behind them. */
+  function nameClosePane() {
+    const closesAll = parts.workspace.checkVisibility();
+    const [label, title] = closesAll
+      ? ["Close all terminals and hide the terminal pane", "Close all terminals and hide the pane"]
+      : ["Hide the bottom panel", "Hide the panel"];
+    Object.assign(parts.closePane, { ariaLabel: label, title });
+  }
+
   async function load() {
     state.preferences = await vantor.terminal.preferences();
     try {
@@ -183,6 +192,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   vantor.terminal.onEvent(follow);
   // Also when the panel, the window or the list changes.
   new ResizeObserver(publishSize).observe(parts.host);
+  new ResizeObserver(nameClosePane).observe(parts.workspace);
   for (const button of [parts.open, parts.emptyNew]) button.addEventListener("click", openNew);
   // Without a terminal the keyboard is here. Of a command typed at once, none of the words may go
   // missing: its first letter opens the terminal that gets it.
@@ -194,8 +204,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     parts.profileMenu.open = false;
     parts.actionsMenu.open = false;
     void run(async () => {
-      await commands.closeAll();
-      hidePane();
+      if (!parts.workspace.checkVisibility() || (await commands.closeAll())) hidePane();
     });
   });
   parts.host.addEventListener("focus", focusActive);
