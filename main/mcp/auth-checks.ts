@@ -6,7 +6,7 @@ import { type McpConnections, requireService } from "./connections";
 import type { McpCredentials } from "./credentials";
 import { requireHttpsUrl } from "./endpoint-url";
 import { encodeOAuthCredential } from "./oauth/credential";
-import { discoverMcpScopes } from "./oauth/discovery";
+import { discoverMcpScopes, FOREIGN_TOKEN_ENDPOINT } from "./oauth/discovery";
 import type { CredentialRefresh } from "./oauth/refresh";
 import { signInWithBrowser } from "./oauth/sign-in";
 import type { WebClient } from "./oauth/web";
@@ -35,8 +35,11 @@ export function createAuthChecks(input: AuthChecksInput) {
 
   const findService = async (id: string) => requireService(await connections.load(), id);
 
-  const recordStale = (service: McpConnectionRecord, message: string) =>
-    connections.recordCheck(service, { authState: "stale", message });
+  /** One that is signed in stays so: a sign-in that came to nothing has not touched its credential. */
+  async function recordMissing(service: McpConnectionRecord, message: string) {
+    if (service.tokenName !== null) return;
+    await connections.recordCheck(service, { authState: "stale", message });
+  }
 
   async function checkWith(service: Service, tokenName: string): Promise<void> {
     const probe = await probeStoredCredential(service.url, tokenName, credentials, refresh, web);
@@ -71,7 +74,7 @@ export function createAuthChecks(input: AuthChecksInput) {
         const text = isAbsent
           ? "Create and unlock the Security vault before authenticating."
           : UNLOCK;
-        await recordStale(service, text);
+        await recordMissing(service, text);
         throw new Error(text);
       }
       signIns.get(id)?.abort();
@@ -82,7 +85,7 @@ export function createAuthChecks(input: AuthChecksInput) {
       } catch (error) {
         const text = signInFailure(error, service);
         // What became of it is for the later one to tell.
-        if (signIns.get(id) === controller) await recordStale(service, text);
+        if (signIns.get(id) === controller) await recordMissing(service, text);
         throw new Error(text);
       } finally {
         if (signIns.get(id) === controller) signIns.delete(id);
@@ -105,7 +108,7 @@ export function createAuthChecks(input: AuthChecksInput) {
       const service = await findService(id);
       const { tokenName } = service;
       if (tokenName === null) {
-        return recordStale(service, "Authentication required. Reauthenticate.");
+        return recordMissing(service, "Authentication required. Reauthenticate.");
       }
       if (!keyring.isUnlocked()) {
         throw new Error("Unlock the Security vault before checking readiness.");
@@ -144,6 +147,7 @@ const SHOWN_FAILURES = [
   "Browser sign-in could not be verified.",
   "Could not discover OAuth metadata.",
   "Could not register the OAuth client.",
+  FOREIGN_TOKEN_ENDPOINT,
   "Vault file is unreadable",
   "OAuth credentials are too large to store securely.",
 ];

@@ -1,3 +1,4 @@
+import { isIP } from "node:net";
 import { parseUrl } from "../../common/url";
 
 const REJECTED = "Rejected MCP URL";
@@ -30,4 +31,17 @@ export function requireHttpsUrl(text: string, refusal = REJECTED): string {
 export function requireMcpUrl(text: unknown, refusal = REJECTED): string {
   if (typeof text !== "string" || !isMcpUrl(text)) throw new Error(refusal);
   return text;
+}
+
+/** Hosts belong together by their last two names: `api.example.com` and `www.example.com`. */
+export function isSameSite(one: string, other: string): boolean {
+  const [site, otherSite] = [one, other].map(siteOf);
+  return site !== undefined && site === otherSite;
+}
+
+function siteOf(address: string) {
+  const host = parseUrl(address)?.hostname.replace(/\.$/, "");
+  if (!host) return undefined;
+  const isNumber = isIP(host.replace(/^\[|\]$/g, "")) !== 0;
+  return isNumber ? host : host.split(".").slice(-2).join(".");
 }

@@ -95,6 +95,11 @@ test.each<[string, (back: URL) => URL, string]>([
     "Browser sign-in could not be verified.",
   ],
   [
+    "brings a code that somebody else has given out",
+    (back) => new URL(`${back.href}&iss=https%3A%2F%2Fbank.test`),
+    "Browser sign-in could not be verified.",
+  ],
+  [
     "brings a code that is none",
     (back) => new URL(back.href.replace("code=", "code=x")),
     "Linear rejected the authorization exchange. Try authenticating again.",
@@ -116,6 +121,16 @@ test("a second click begins the sign-in anew", async () => {
   await first;
   await finishInBrowser();
   expect(await second).toMatchObject([{ authState: "healthy" }]);
+});
+
+test("a service stays signed in while another sign-in is given up", async () => {
+  const { id } = await signIn();
+  const again = expect(ask("vantor:mcp:authorize", { id })).rejects.toThrow("was denied");
+  await finishInBrowser(
+    ({ origin, pathname }) => new URL(`${origin}${pathname}?error=access_denied`),
+  );
+  await again;
+  expect(await ask("vantor:mcp:list")).toMatchObject([{ authState: "healthy" }]);
 });
 
 test("a sign-in counts only for the address that it was begun for", async () => {

@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { parseUrl } from "../../../common/url";
+import { isSameSite } from "../endpoint-url";
 
 interface CodeListener {
   /** Where the browser is sent back to. */
@@ -17,8 +18,14 @@ interface Redirect {
   outcome?: { code: string } | { failure: string };
 }
 
+interface ExpectedRedirect {
+  state: string;
+  /** Where the code is to go. */
+  tokenEndpoint: string;
+}
+
 /** Waits on this machine for the browser that comes back from a sign-in. */
-export async function listenForOAuthCode(state: string): Promise<CodeListener> {
+export async function listenForOAuthCode(expected: ExpectedRedirect): Promise<CodeListener> {
   const server = createServer();
   await new Promise<void>((listening, fail) => {
     server.once("error", fail).listen(0, "127.0.0.1", listening);
@@ -30,7 +37,7 @@ export async function listenForOAuthCode(state: string): Promise<CodeListener> {
     server.on("request", ({ url = "", headers }, response) => {
       // By another name comes only who was led here.
       const target = `http://${headers.host}` === origin ? parseUrl(url, origin) : undefined;
-      const { status, text, outcome } = readRedirect(target, state);
+      const { status, text, outcome } = readRedirect(target, expected);
       response.writeHead(status, { "content-type": "text/plain" }).end(text);
       if (outcome && "code" in outcome) resolve(outcome.code);
       else if (outcome) reject(new Error(outcome.failure));
@@ -49,7 +56,7 @@ export async function listenForOAuthCode(state: string): Promise<CodeListener> {
   };
 }
 
-function readRedirect(url: URL | undefined, expectedState: string): Redirect {
+function readRedirect(url: URL | undefined, expected: ExpectedRedirect): Redirect {
   const rejected = { status: 400, text: "Rejected redirect" };
   if (!url) return rejected;
   if (url.pathname !== "/callback") return { status: 404, text: "Not found" };
@@ -60,7 +67,10 @@ function readRedirect(url: URL | undefined, expectedState: string): Redirect {
     const failure = isDenied ? "Authorization was denied." : "Browser sign-in did not finish.";
     return { status: 400, text: "Authorization was not completed.", outcome: { failure } };
   }
-  if (searchParams.get("state") !== expectedState) {
+  // Who gives out the code may say so: it is for nobody else.
+  const issuer = searchParams.get("iss");
+  const isForeign = issuer !== null && !isSameSite(issuer, expected.tokenEndpoint);
+  if (isForeign || searchParams.get("state") !== expected.state) {
     return { ...rejected, outcome: { failure: "Browser sign-in could not be verified." } };
   }
   const code = searchParams.get("code");

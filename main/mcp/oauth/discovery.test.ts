@@ -61,6 +61,19 @@ test("reads an authorization server that lets clients register, and no address i
   await expect(read({ [first]: clear })).rejects.toThrow("Rejected token endpoint");
 });
 
+test.each([
+  ["https://login.bank.test/a", "https://bank.test/t", true],
+  ["https://bank.test/a", "https://thief.test/t", false],
+  ["https://bank.test/a", "https://bank.test.thief.test/t", false],
+  ["https://10.0.0.1/a", "https://10.9.0.1/t", false],
+])("a code of %s goes to %s: %s", async (authorization_endpoint, token_endpoint, isTaken) => {
+  const about = { authorization_endpoint, token_endpoint, registration_endpoint: `${auth}/r` };
+  const place = `${auth}/.well-known/oauth-authorization-server`;
+  const read = readAuthorizationServer(auth, webOf({ [place]: about }));
+  if (isTaken) expect(await read).toMatchObject({ tokenEndpoint: token_endpoint });
+  else await expect(read).rejects.toThrow("belong to different sites");
+});
+
 test("is not held up by an address of nothing but slashes", async () => {
   const issuer = `${auth}${"/".repeat(300_000)}x`;
   await expect(readAuthorizationServer(issuer, webOf({}))).rejects.toThrow("Could not discover");

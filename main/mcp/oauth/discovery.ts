@@ -2,7 +2,7 @@ import { isString } from "../../../common/checks";
 import type { McpScopesResult } from "../../../common/mcp-connections";
 import { isMcpScope } from "../../../common/mcp-services";
 import { parseUrl } from "../../../common/url";
-import { requireHttpsUrl } from "../endpoint-url";
+import { isSameSite, requireHttpsUrl } from "../endpoint-url";
 import { requireTokenEndpoint } from "./credential";
 import { askOAuthServer, OAUTH_STEP_MS, type WebClient } from "./web";
 
@@ -22,6 +22,9 @@ export interface AuthorizationServer {
 }
 
 const NOT_FOUND = "Could not discover OAuth metadata.";
+/** Else a server could send the user to an honest sign-in page, and get what that gives out. */
+export const FOREIGN_TOKEN_ENDPOINT =
+  "Sign-in was refused: the sign-in page and the server that issues the tokens belong to different sites.";
 const MAX_SCOPES = 64;
 
 const isSecure = (value: unknown): value is string =>
@@ -81,6 +84,8 @@ export async function readAuthorizationServer(
     const grants = document.grant_types_supported;
     if (!isString(authorization_endpoint) || !isString(registration_endpoint)) continue;
     if (!isString(token_endpoint)) continue;
+    if (!isSameSite(authorization_endpoint, token_endpoint))
+      throw new Error(FOREIGN_TOKEN_ENDPOINT);
     return {
       authorizationEndpoint: requireHttpsUrl(authorization_endpoint, "Rejected authorize URL"),
       tokenEndpoint: requireTokenEndpoint(token_endpoint),

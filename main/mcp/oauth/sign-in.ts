@@ -35,7 +35,7 @@ export async function signInWithBrowser(request: SignInRequest): Promise<McpOAut
 
   const state = randomText(16);
   const verifier = randomText(32);
-  const listener = await listenForOAuthCode(state);
+  const listener = await listenForOAuthCode({ state, tokenEndpoint: server.tokenEndpoint });
   try {
     const { redirectUri } = listener;
     const clientId = await registerClient(server, redirectUri, web);
