@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { asksForSensitive } from "./schema-arguments";
+import { asksForSensitive, isGateway } from "./schema-arguments";
 
 const schema = {
   type: "object",
@@ -50,4 +50,14 @@ test.each<[object, boolean]>([
 
 test("a tool without a schema can't be judged", () => {
   expect(asksForSensitive(undefined, {})).toBe(true);
+});
+
+test("more arguments than can be looked at take no time, and count as unclear", () => {
+  const names = Array.from({ length: 165_000 }, (_, number) => `a${number}`);
+  const properties = Object.fromEntries(names.map((name) => [name, { type: "string" }]));
+  const endless = { type: "object", properties, required: names };
+  const begun = performance.now();
+  expect([isGateway(endless), asksForSensitive(endless, {})]).toEqual([true, true]);
+  // Seconds at most, where it took most of a minute.
+  expect(performance.now() - begun).toBeLessThan(5000);
 });

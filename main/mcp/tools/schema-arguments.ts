@@ -19,17 +19,26 @@ interface SchemaArgument {
   required: boolean;
 }
 
-function walkSchema(schema: unknown): SchemaArgument[] {
-  const found: SchemaArgument[] = [];
+interface SchemaWalk {
+  found: SchemaArgument[];
+  /** There are more, and nobody knows what they ask for. */
+  isCut: boolean;
+}
+
+function walkSchema(schema: unknown): SchemaWalk {
+  const walk: SchemaWalk = { found: [], isCut: false };
+  const { found } = walk;
 
   function visit(node: unknown, depth: number, path: string) {
-    if (!isPlainObject(node) || depth > MAX_DEPTH || found.length > MAX_ARGUMENTS) return;
-    const required = Array.isArray(node.required) ? node.required : [];
+    if (!isPlainObject(node) || depth > MAX_DEPTH || walk.isCut) return;
+    const required = new Set(Array.isArray(node.required) ? node.required : []);
     const properties = isPlainObject(node.properties) ? node.properties : {};
     for (const [name, value] of Object.entries(properties)) {
+      if (found.length >= MAX_ARGUMENTS) walk.isCut = true;
+      if (walk.isCut) return;
       const child = isPlainObject(value) ? value : {};
       const place = path === "" ? name : path + STEP + name;
-      found.push(describeArgument(name, place, child, required.includes(name)));
+      found.push(describeArgument(name, place, child, required.has(name)));
       visit(child, depth + 1, place);
       if (isPlainObject(child.items)) visit(child.items, depth + 1, `${place}[]`);
       for (const kind of ["oneOf", "anyOf", "allOf"]) {
@@ -41,7 +50,7 @@ function walkSchema(schema: unknown): SchemaArgument[] {
   }
 
   visit(schema, 1, "");
-  return found;
+  return walk;
 }
 
 function describeArgument(
@@ -110,9 +119,13 @@ const CODE = [
 /** "URL of the issue" names something that the server has; "URL to fetch" may be anything. */
 const NAMED_RESOURCE = /\b(?:url|link) (?:of|(?:to|for) (?:the|an?))\b/i;
 
-/** The arguments decide what the tool does: it runs code, any operation, or fetches any address. */
+/**
+ * The arguments decide what the tool does: it runs code, any operation, or fetches any address. So
+ * may one with more arguments than can be looked at.
+ */
 export function isGateway(schema: unknown): boolean {
-  const top = walkSchema(schema)
+  const { found, isCut } = walkSchema(schema);
+  const top = found
     .filter(({ path }) => !path.includes(STEP) && !path.endsWith("[]"))
     .map((argument) => ({ ...argument, name: argument.name.toLowerCase() }));
   const selects = top.some(
@@ -120,6 +133,7 @@ export function isGateway(schema: unknown): boolean {
   );
   const isFree = top.some(({ name, type }) => type.includes("object") && FREE_FORMS.includes(name));
   return (
+    isCut ||
     (selects && isFree) ||
     top.some(
       ({ name, description }) =>
@@ -131,11 +145,14 @@ export function isGateway(schema: unknown): boolean {
 /** A call that asks a read tool for secrets or people's data, or that can't be judged. */
 export function asksForSensitive(schema: unknown, args: Record<string, unknown>): boolean {
   if (!isPlainObject(schema)) return true;
+  const { found, isCut } = walkSchema(schema);
   return (
-    walkSchema(schema).some((argument) => {
+    isCut ||
+    found.some((argument) => {
       const sensitive = sensitiveArgument(argument);
       return sensitive !== undefined && isRequested(args, sensitive.path.split(STEP), sensitive);
-    }) || undeclaredMembers(schema, args).some(([name, value]) => looksSensitive(name, value))
+    }) ||
+    undeclaredMembers(schema, args).some(([name, value]) => looksSensitive(name, value))
   );
 }
 
