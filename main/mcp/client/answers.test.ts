@@ -35,10 +35,14 @@ const picture = { type: "image", data: "A".repeat(80_000), mimeType: "image/png"
 test.each<[string, unknown, string | undefined]>([
   ["text and a large picture", [text, picture], "done\n[Binary MCP resource omitted.]"],
   ["a document", [{ type: "resource", resource: { ...note, mimeType: "text/x; a=b" } }], "note"],
-  ["a document of an unknown type", [{ type: "resource", resource: note }], undefined],
+  ["a document without a type", [{ type: "resource", resource: note }], "note"],
   ["a link", [{ type: "resource_link", uri: "a:b" }], "[MCP resource link omitted.]"],
-  ["a picture that is none", [{ ...picture, data: "?" }], undefined],
-  ["something new", [text, { type: "hologram" }], undefined],
+  ["a picture that is none", [{ ...picture, data: "?" }], "[Unreadable MCP content omitted.]"],
+  [
+    "something new",
+    [{ type: "hologram" }, null, text],
+    "[Unreadable MCP content omitted.]\n[Unreadable MCP content omitted.]\ndone",
+  ],
   ["no list", "done", undefined],
 ])("reads a result with %s", (_case, content, expected) => {
   expect(readToolText({ content })?.text).toBe(expected);

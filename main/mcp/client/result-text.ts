@@ -9,17 +9,25 @@ interface ToolText {
 
 const BINARY_OMITTED = "[Binary MCP resource omitted.]";
 const LINK_OMITTED = "[MCP resource link omitted.]";
+const UNREADABLE_OMITTED = "[Unreadable MCP content omitted.]";
 
-/** Nothing for a result that breaks the protocol's rules. */
+/**
+ * Nothing for a result without a list of parts. One part that can't be read costs itself alone: the
+ * tool has run, and an agent that hears of a failure would run it again.
+ */
 export function readToolText({ content }: Record<string, unknown>): ToolText | undefined {
   if (!Array.isArray(content)) return undefined;
-  const parts = content.map(readPart);
-  if (!parts.every((part) => part !== undefined)) return undefined;
   return {
-    text: parts.join("\n"),
-    hasResource: content.some((part) => part.type === "resource" && isString(part.resource.text)),
+    text: content.map((part) => readPart(part) ?? UNREADABLE_OMITTED).join("\n"),
+    hasResource: content.some(isDocument),
   };
 }
+
+const isDocument = (part: unknown) =>
+  isPlainObject(part) &&
+  part.type === "resource" &&
+  isPlainObject(part.resource) &&
+  isString(part.resource.text);
 
 function readPart(part: unknown): string | undefined {
   if (!isPlainObject(part)) return undefined;
@@ -41,7 +49,7 @@ function readPart(part: unknown): string | undefined {
 
 function readResource({ uri, text, blob, mimeType }: Record<string, unknown>) {
   if (!isResourceUri(uri)) return undefined;
-  if (isString(text)) return isTextual(mimeType) ? text : undefined;
+  if (isString(text)) return mimeType === undefined || isTextual(mimeType) ? text : undefined;
   return isBase64(blob) && isMissingOrMimeType(mimeType) ? BINARY_OMITTED : undefined;
 }
 
