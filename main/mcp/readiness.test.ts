@@ -49,6 +49,7 @@ test.each<[McpConnectionRecord, Partial<McpListContext>, string, boolean]>([
     true,
   ],
   [{ ...local, authState: "offline" }, {}, "connection_error: Connection unavailable", true],
+  [local, locked, "connection_error: Security vault is locked", true],
   [{ ...local, enabled: false }, closed, "disabled: Connection disabled", false],
   [web, {}, "ready: Ready · sign-in not yet tested", true],
   [web, closed, "authentication_required: Authentication required", false],

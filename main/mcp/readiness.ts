@@ -52,6 +52,8 @@ function findProblem(record: McpConnectionRecord, context: McpListContext): Prob
     serviceId === null && authState === "unknown" && context.credentialAvailable(tokenName);
   const missing = isUntested ? undefined : missingLogin(record, context);
   if (missing) return missing;
+  // No turn reaches any server then, with or without a credential.
+  if (context.vaultLocked) return ["connection_error", MCP_VAULT_LOCKED_READINESS];
   return providerSupportsExternalMcp(context.provider)
     ? undefined
     : ["provider_unsupported", "Not attached to the selected agent provider"];
