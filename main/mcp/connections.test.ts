@@ -5,6 +5,7 @@ import type { McpCatalogSavePayload, McpServerSavePayload } from "../../common/m
 import { MCP_SERVICES } from "../../common/mcp-services";
 import { openMcpStage } from "../../test/fakes/mcp-stage";
 import { apiToken } from "../../test/made-up-secrets";
+import { createMcpConnections } from "./connections";
 
 const stage = await openMcpStage();
 const { services, ask, projectId, projectPath } = stage;
@@ -101,6 +102,31 @@ test("a service has one connection, and other permissions need another sign-in",
   expect([id, invalidated, records.length]).toEqual([first.id, true, 1]);
   expect(records[0]).toMatchObject({ authState: "stale", lastError: "Reauthentication required." });
   await expect(ask("vantor:mcp:check", { id: projectId })).rejects.toThrow("Unknown MCP server");
+});
+
+test("a change that can't be saved costs no sign-in", async () => {
+  const { id } = await ask("vantor:mcp:catalog-save", linear);
+  const connections = await services.mcpConnections.load();
+  const signedIn = connections.map((each) => ({ ...each, tokenName: "token" }));
+  const dropped: string[] = [];
+  const onFullDisk = createMcpConnections({
+    store: {
+      load: async () => signedIn,
+      async update(change) {
+        await change(signedIn);
+        throw new Error("The disk is full");
+      },
+    },
+    knownProjectIds: async () => [projectId],
+    putToken: async () => undefined,
+    dropToken: async (name) => dropped.push(name),
+    onServersChanged: () => undefined,
+  });
+  const changed = { ...linear, id, projectId, allProjects: true, scopes: ["write"] };
+  const save = onFullDisk.saveService(changed);
+  await expect(save).rejects.toThrow("full");
+  await expect(onFullDisk.remove(id)).rejects.toThrow("full");
+  expect(dropped).toEqual([]);
 });
 
 test("follows removed projects, at once", async () => {

@@ -100,6 +100,7 @@ export function createMcpConnections(input: McpConnectionsInput) {
       const name = nickname || (mcpService(serviceId)?.name ?? serviceId);
       const url = save.endpoint.trim();
       const result = { id: "", invalidated: false };
+      let abandoned: string | null = null;
       await store.update(async (connections) => {
         const before =
           save.id === null
@@ -117,7 +118,7 @@ export function createMcpConnections(input: McpConnectionsInput) {
         const chosen = { url, scopes, scopesSelected: true };
         const isSignedIn = before && (before.tokenName !== null || before.authState === "healthy");
         const invalidated = Boolean(isSignedIn && signInKey(before) !== signInKey(chosen));
-        if (invalidated && before?.tokenName) await dropToken(before.tokenName);
+        if (invalidated) abandoned = before?.tokenName ?? null;
         const fields = { name, transport: "http", command: null, url, projectId, enabled } as const;
         const record: McpConnectionRecord = {
           ...(before ?? newConnection({ id: randomUUID(), tokenName: null, ...fields })),
@@ -136,16 +137,19 @@ export function createMcpConnections(input: McpConnectionsInput) {
         Object.assign(result, { id: record.id, invalidated });
         return replaced(connections, record);
       });
+      if (abandoned !== null) await dropToken(abandoned);
       return result;
     },
 
     async remove(id: string): Promise<void> {
-      await store.update(async (connections) => {
+      let abandoned: string | null = null;
+      await store.update((connections) => {
         const record = requireConnection(connections, (each) => each.id === id);
-        if (record.tokenName) await dropToken(record.tokenName);
+        abandoned = record.tokenName;
         return connections.filter((each) => each !== record);
       });
       onServersChanged();
+      if (abandoned !== null) await dropToken(abandoned);
     },
 
     setPolicy: (id: string, policyOverrides: McpConnectionPolicy) =>
