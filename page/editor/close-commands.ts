@@ -2,6 +2,7 @@ import type { Text } from "@codemirror/state";
 import { askConfirm, isConfirmAsked } from "../shell/dialogs";
 import { isUntitled } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import { endFilePreview } from "./file-preview";
 import { withoutClosedTab } from "./split-groups";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
@@ -67,6 +68,8 @@ export function createCloseCommands(area: EditorArea) {
     tabs.remove(tab);
     tabs.rememberClosed(tab);
     area.setSplit(withoutClosedTab(area.split, tab, tabs.active));
+    endFilePreview(tab.session.filePreview);
+    tab.browser?.end();
     const { identity } = tab.session;
     if (tab.readOnly || isUntitled(identity)) return;
     const { rootId, relativePath } = identity;

@@ -4,6 +4,7 @@ import { userText } from "../shell/user-text";
 import { confirmDiscard } from "./close-commands";
 import { fileNameOf, isUntitled, sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import { endFilePreview, renewFilePreview } from "./file-preview";
 import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
@@ -24,6 +25,7 @@ export function createDiskChanges(area: EditorArea) {
       try {
         const opened = await vantor.documents.open({ rootId, relativePath });
         if (!isOvertaken()) return opened;
+        endFilePreview(opened.preview);
       } catch (failure) {
         if (!isOvertaken()) throw failure;
       }
@@ -35,16 +37,18 @@ export function createDiskChanges(area: EditorArea) {
       // Too large by now, or no text any more: it is still there.
       userText(failure) === "Rejected path" ? ("missing" as const) : ("changed" as const),
     );
-    if (!tabs.all.includes(tab)) return;
     if (typeof opened === "string") area.setConflict(tab, opened);
     else follow(tab, opened);
   }
 
   /** Takes the file's text where nothing would be lost. */
   function follow(tab: EditorTab, opened: OpenedDocument) {
-    if (opened.revision === tab.session.revision) area.setConflict(tab, undefined);
-    else if (hasUnsavedText(tab)) area.setConflict(tab, "changed");
-    else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
+    const isSame = opened.revision === tab.session.revision;
+    const isKept = isSame || hasUnsavedText(tab) || !tabs.all.includes(tab);
+    if (isKept) {
+      endFilePreview(opened.preview);
+      area.setConflict(tab, isSame ? undefined : "changed");
+    } else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
     // Language servers were told what has been read.
     if (hasUnsavedText(tab)) area.tellText(tab);
   }
@@ -72,6 +76,7 @@ export function createDiskChanges(area: EditorArea) {
       vantor.documents.close({ rootId, relativePath: old }).catch(() => undefined);
       const relativePath = to + old.slice(from.length);
       area.moveDocument(tab, { rootId, relativePath, name: fileNameOf(relativePath) });
+      void renewFilePreview(area, tab);
     }
   }
 
@@ -89,9 +94,8 @@ export function createDiskChanges(area: EditorArea) {
     if (hasUnsavedText(tab) && !((await confirmDiscard(tab)) && tabs.active === tab)) return;
     const givenUp = tab.session.current.doc;
     const opened = await read(tab);
-    if (!tabs.all.includes(tab)) return;
     // Whoever has gone on typing meanwhile did not mean that.
-    if (tab.session.current.doc !== givenUp) return follow(tab, opened);
+    if (tab.session.current.doc !== givenUp || !tabs.all.includes(tab)) return follow(tab, opened);
     area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
     status.setFeedback("Reloaded", "success", SAVED_STATUS_DISMISS_MS);
   }

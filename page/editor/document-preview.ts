@@ -1,5 +1,5 @@
 import { createDiagramHost } from "../markdown/diagram-view";
-import type { DocumentState } from "./document-state";
+import { createFilePreviewHost } from "./file-preview";
 import { type MarkdownPreviewHooks, renderMarkdownPreview } from "./markdown-preview";
 import type { EditorTab } from "./tab-list";
 
@@ -11,18 +11,21 @@ export type DocumentPreview = ReturnType<typeof createDocumentPreview>;
 
 interface Drawing {
   /** None once it has to be drawn anew. */
-  from?: DocumentState;
+  from?: unknown;
   content: HTMLElement;
   scrollTop: number;
 }
 
-/** Shows rendered documents and diagrams in place of a text. */
+/** Shows rendered documents, diagrams, media and web pages in place of a text. */
 export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPreviewHooks) {
   /** Who comes back to a tab finds it where it was left, with its pictures in place. */
   const drawings = new WeakMap<EditorTab, Drawing>();
   let shown: Drawing | undefined;
 
   function contentOf(tab: EditorTab) {
+    if (tab.browser) return tab.browser.element;
+    const { filePreview } = tab.session;
+    if (filePreview) return createFilePreviewHost(filePreview);
     if (!tab.diagram) return renderMarkdownPreview(tab, hooks);
     return createDiagramHost({
       source: tab.diagram.source,
@@ -36,7 +39,9 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
   }
 
   function drawingOf(tab: EditorTab): Drawing {
-    const from = tab.session.current;
+    const { current, filePreview } = tab.session;
+    // The window's own view of a file or a web page follows it without us.
+    const from = tab.browser ?? filePreview?.sessionId ?? current;
     const known = drawings.get(tab);
     if (known?.from === from) return known;
     const drawing = { from, content: contentOf(tab), scrollTop: known?.scrollTop ?? 0 };
@@ -44,13 +49,13 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
     return drawing;
   }
 
+  /** A diagram and a view of the window have keys of their own. */
+  const ownKeyboard = () => preview.querySelector<HTMLElement>(".diagram-host-large, [data-view]");
+
   preview.addEventListener("scroll", () => {
     if (shown && !preview.hidden) shown.scrollTop = preview.scrollTop;
   });
-  // A diagram has keys of its own.
-  preview.addEventListener("focus", () => {
-    preview.querySelector<HTMLElement>(".diagram-host-large")?.focus();
-  });
+  preview.addEventListener("focus", () => ownKeyboard()?.focus());
   preview.addEventListener("click", (event) => {
     const link = (event.target as Element).closest("a");
     // A diagram sees to its own links.
@@ -66,14 +71,15 @@ export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPrevi
       const drawing = tab && drawingOf(tab);
       if (drawing === shown) return;
       shown = drawing;
-      // The keyboard scrolls a document; a diagram takes it over at once, and would never let it go.
-      preview.tabIndex = tab?.diagram ? -1 : 0;
       preview.replaceChildren(...(drawing ? [drawing.content] : []));
+      // The keyboard scrolls a document; others take it over at once, and would never let it go.
+      preview.tabIndex = ownKeyboard() ? -1 : 0;
       preview.scrollTop = drawing?.scrollTop ?? 0;
     },
     /** The next time it is shown, its pictures are read again. */
     refresh(tab: EditorTab) {
-      delete drawings.get(tab)?.from;
+      // A page is loaded anew when its file has changed, and else stays as it was left.
+      if (!tab.session.filePreview) delete drawings.get(tab)?.from;
     },
   };
 }

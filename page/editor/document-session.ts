@@ -1,4 +1,5 @@
 import {
+  type DocumentPreview,
   FILE_GRANT_RELATIVE_PATH,
   type NewlineStyle,
   type OpenedDocument,
@@ -22,14 +23,17 @@ export interface DocumentSession {
   revision: string;
   newline: NewlineStyle;
   bom: boolean;
+  /** The file as the page, picture, sound, film or PDF that it is. */
+  filePreview?: DocumentPreview;
 }
 
 export function sessionFromOpen(
   identity: DocumentIdentity,
-  { text, revision, newline, bom }: Omit<OpenedDocument, "byteLength">,
+  { text, revision, newline, bom, preview }: Omit<OpenedDocument, "byteLength">,
 ): DocumentSession {
   const opened = createDocumentState(text, newline);
-  return { identity, baseline: opened, current: opened, revision, newline, bom };
+  const texts = { baseline: opened, current: opened };
+  return { identity, ...texts, revision, newline, bom, filePreview: preview };
 }
 
 export function withCurrent(session: DocumentSession, current: DocumentState): DocumentSession {

@@ -19,7 +19,8 @@ import { defaultEditorPreferences, type EditorPreferences } from "./editor-prefe
 import { createEditorStates, type EditorCommands, grammarChange } from "./editor-state";
 import type { EditorStatus } from "./editor-status";
 import type { EditorAppearance } from "./editor-theme";
-import { isRendered } from "./preview-mode";
+import { keepFilePreview } from "./file-preview";
+import { hasText, isEditable, isRendered, isView } from "./preview-mode";
 import {
   type EditorSplitState,
   initialEditorSplitState,
@@ -119,7 +120,7 @@ export function createEditorArea(input: EditorAreaInput) {
   }
 
   function paintLintMarks(tab: EditorTab) {
-    if (tab.readOnly) return;
+    if (!isEditable(tab)) return;
     const view = [panes.primary, panes.secondary].find((pane) => pane.tab === tab)?.view;
     panes.configure(tab, lintMarks.effects((view ?? tab).state, tab.session.identity));
   }
@@ -137,11 +138,11 @@ export function createEditorArea(input: EditorAreaInput) {
   function show() {
     const tab = tabs.active;
     status.clearFeedback();
-    split = tab ? syncPrimarySplitTab(split, tab) : initialEditorSplitState();
-    if (tab && !tab.diagram) panes.show(panes.primary, tab);
+    split = tab && !isView(tab) ? syncPrimarySplitTab(split, tab) : initialEditorSplitState();
+    if (tab && hasText(tab)) panes.show(panes.primary, tab);
     else panes.clear(panes.primary);
     const beside = secondaryTab(split);
-    if (beside && !beside.diagram) panes.show(panes.secondary, beside);
+    if (beside && hasText(beside)) panes.show(panes.secondary, beside);
     else panes.clear(panes.secondary);
     render();
     hooks.onActiveChange((tab && projectDocument(tab)) ?? null);
@@ -168,7 +169,9 @@ export function createEditorArea(input: EditorAreaInput) {
 
     makeTab(session: DocumentSession, { readOnly = false } = {}): EditorTab {
       const state = stateFor(session, readOnly);
-      return { session, state, preview: false, readOnly, unsaved: false };
+      // A new page is empty: it begins with its source.
+      const preview = session.filePreview !== undefined && session.current.doc.length > 0;
+      return { session, state, preview, readOnly, unsaved: false };
     },
     add(tab: EditorTab) {
       tabs.add(tab);
@@ -178,7 +181,7 @@ export function createEditorArea(input: EditorAreaInput) {
     /** The one in the focused pane, while its text is seen there and can be changed. */
     get editableTab(): EditorTab | undefined {
       const { tab } = panes.focused;
-      return tab?.readOnly || (tabs.active && isRendered(tabs.active)) ? undefined : tab;
+      return !tab || !isEditable(tab) || (tabs.active && isRendered(tabs.active)) ? undefined : tab;
     },
     /** The keyboard goes to what the active tab shows. */
     focus() {
@@ -194,7 +197,7 @@ export function createEditorArea(input: EditorAreaInput) {
     },
     /** The document was read anew: the tab starts over with it, without the old undo history. */
     replaceDocument(tab: EditorTab, session: DocumentSession) {
-      tab.session = session;
+      tab.session = keepFilePreview(tab.session, session);
       delete tab.conflict;
       panes.replaceState(tab, stateFor(session, tab.readOnly));
       showDocument(tab);

@@ -4,7 +4,7 @@ import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import type { EditorArea } from "./editor-area";
 import { statusButton } from "./editor-status";
-import { isPreviewable } from "./preview-mode";
+import { hasText, isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 import type { createTabStrip } from "./tab-strip";
 
@@ -65,18 +65,20 @@ export function createEditorChrome(
 
   function renderToggles(tab: EditorTab | undefined) {
     const { previewToggle, markdownToggle } = parts;
-    const hasOverview = tab !== undefined && !tab.diagram;
+    const hasOverview = tab !== undefined && hasText(tab);
     setAvailable(previewToggle, hasOverview);
     previewToggle.ariaPressed = String(hasOverview && area.preferences.showMinimap);
     const canSwitch = tab !== undefined && isPreviewable(tab);
     setAvailable(markdownToggle, canSwitch);
     markdownToggle.ariaPressed = String(canSwitch && !tab.preview);
-    markdownToggle.title = canSwitch && tab.preview ? "Source" : "Markdown";
+    const rendered = tab?.session.filePreview ? "Preview" : "Markdown";
+    markdownToggle.title = canSwitch && tab.preview ? "Source" : rendered;
     markdownToggle.ariaLabel = markdownToggle.title;
   }
 
   function renderState(tab: EditorTab | undefined) {
     if (!tab || tab.diagram) status.clearState();
+    else if (tab.browser) status.setState(tab.browser.grantStatus, "info");
     else if (tab.readOnly) status.setState(readOnlyStatus(tab), "readonly");
     else if (tab.conflict) {
       const message = conflictStatusMessage(tab.conflict);

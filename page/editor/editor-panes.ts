@@ -46,12 +46,16 @@ export function createEditorPanes(input: EditorPanesInput) {
   const secondary: EditorPane = { host: input.secondaryHost };
   const panes = [primary, secondary];
   let focused = primary;
+  turnTo(primary);
+
+  function turnTo(pane: EditorPane) {
+    focused = pane;
+    for (const { host } of panes) host.parentElement?.toggleAttribute("data-current", host === pane.host);
+  }
 
   for (const pane of panes) {
     for (const event of ["mousedown", "focusin"]) {
-      pane.host.addEventListener(event, () => {
-        focused = pane;
-      });
+      pane.host.addEventListener(event, () => turnTo(pane));
     }
     pane.host.addEventListener("focusin", () => queueMicrotask(() => placeCaret(pane)));
   }
@@ -72,7 +76,7 @@ export function createEditorPanes(input: EditorPanesInput) {
   }
 
   function clear(pane: EditorPane) {
-    if (focused === pane) focused = primary;
+    if (focused === pane) turnTo(primary);
     if (!pane.view) return;
     keepPlace(pane);
     const { hasFocus } = pane.view;
@@ -109,7 +113,7 @@ export function createEditorPanes(input: EditorPanesInput) {
       return focused;
     },
     focus(pane: EditorPane) {
-      focused = pane;
+      turnTo(pane);
       pane.view?.focus();
     },
     show,

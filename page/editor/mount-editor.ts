@@ -1,6 +1,7 @@
 import { type EditorView, tooltips } from "@codemirror/view";
 import type { LspDiagnostic } from "../../common/language-diagnostics";
 import { closePopupMenu } from "../shell/popup-menu";
+import { createBrowserTabs } from "./browser-tabs";
 import { createCloseCommands } from "./close-commands";
 import { createDiagramTabs } from "./diagram-tabs";
 import { createDiskChanges } from "./disk-changes";
@@ -20,7 +21,7 @@ import { matchMarks } from "./match-marks";
 import { mountMinimap } from "./minimap";
 import { createNavigateCommands } from "./navigate-commands";
 import { createOpenCommands } from "./open-commands";
-import { isPreviewable } from "./preview-mode";
+import { isEditable, isPreviewable } from "./preview-mode";
 import { createReadOnlyTabs } from "./read-only-tabs";
 import { contextMenuItems, rightClickMenu } from "./right-click-menu";
 import { createSaveCommands } from "./save-commands";
@@ -80,6 +81,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   const languages = createLanguageCommands(area, opening, navigation.revealPosition);
   const symbols = createSymbolCommands(area, opening, navigation.revealPosition);
   const diagrams = createDiagramTabs(area, opening);
+  const browsers = createBrowserTabs(area);
 
   const menus = createEditorMenuActions(area, {
     "save-all": saving.saveAllDirty,
@@ -200,6 +202,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     ...navigation,
     ...symbols,
     ...languages,
+    ...browsers,
     setDocumentDiagnostics: (rootId: string, relativePath: string, items: LspDiagnostic[]) =>
       area.setDiagnostics({ rootId, relativePath }, items),
     save: saving.save,
@@ -227,7 +230,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     showProblem: (text: string) => area.status.setFeedback(text, "error"),
     activeText(): string | undefined {
       const { active } = tabs;
-      if (!active || active.readOnly) return undefined;
+      if (!active || !isEditable(active)) return undefined;
       return fileText(active.session.current, active.session.newline);
     },
   };

@@ -6,7 +6,8 @@ import {
   untitledIdentity,
 } from "./document-session";
 import type { EditorArea } from "./editor-area";
-import type { EditorTab } from "./tab-list";
+import { endFilePreview } from "./file-preview";
+import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export type OpenCommands = ReturnType<typeof createOpenCommands>;
 
@@ -35,7 +36,11 @@ export function createOpenCommands(area: EditorArea) {
 
   /** Shows a document that was read. It may have been opened in the meantime. */
   function openLoaded(identity: DocumentIdentity, opened: OpenedDocument, isAwaited = true) {
-    showLoaded(tabs.find(identity) ?? area.makeTab(sessionFromOpen(identity, opened)), isAwaited);
+    const known = tabs.find(identity);
+    if (known) endFilePreview(opened.preview);
+    showLoaded(known ?? area.makeTab(sessionFromOpen(identity, opened)), isAwaited);
+    // Language servers were told what has been read.
+    if (known && hasUnsavedText(known)) area.tellText(known);
     if (isAwaited) area.focus();
   }
 

@@ -2,6 +2,7 @@ import type { OpenedDocument } from "../../common/documents";
 import type { KnowledgeFileRef, KnowledgeOpenResult } from "../../common/knowledge";
 import { sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import { endFilePreview } from "./file-preview";
 import type { OpenCommands } from "./open-commands";
 
 /** Of a text that belongs to no file. */
@@ -34,7 +35,9 @@ export function createReadOnlyTabs(area: EditorArea, { askForDocument, showLoade
     ): Promise<void> {
       const isAwaited = askForDocument(`${id}/${relativePath}`);
       const { document, ...identity } = await reading;
-      showLoaded(tabs.find(identity) ?? makeTab(identity, document), isAwaited());
+      const known = tabs.find(identity);
+      if (known) endFilePreview(document.preview);
+      showLoaded(known ?? makeTab(identity, document), isAwaited());
     },
     hasOpenDocument: (rootId: string, relativePath: string): boolean =>
       tabs.find({ rootId, relativePath }) !== undefined,
@@ -49,7 +52,7 @@ export function createReadOnlyTabs(area: EditorArea, { askForDocument, showLoade
       if (!opened) area.setConflict(tab, "missing");
       else if (tab.conflict || opened.revision !== tab.session.revision) {
         area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
-      }
+      } else endFilePreview(opened.preview);
       return true;
     },
   };

@@ -4,6 +4,8 @@ import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
 import { type DocumentState, fileText } from "./document-state";
 import type { EditorArea } from "./editor-area";
+import { reloadFilePreview, renewFilePreview } from "./file-preview";
+import { isEditable } from "./preview-mode";
 import { noteSymbols } from "./symbol-feed";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
@@ -38,7 +40,7 @@ export function createSaveCommands(area: EditorArea) {
   }
 
   async function saveTab(tab: EditorTab): Promise<Problem> {
-    if (tab.readOnly) return undefined;
+    if (!isEditable(tab)) return undefined;
     if (isUntitled(tab.session.identity) || tab.conflict === "missing") return askWhere(tab);
     let isMissing = false;
     const problem = await inTurn(tab, async (sent) => {
@@ -65,7 +67,7 @@ export function createSaveCommands(area: EditorArea) {
   }
 
   async function saveTabAs(tab: EditorTab): Promise<Problem> {
-    if (tab.readOnly) return undefined;
+    if (!isEditable(tab)) return undefined;
     return inTurn(tab, async (sent) => {
       try {
         const answer = await vantor.documents.saveAs({
@@ -83,6 +85,7 @@ export function createSaveCommands(area: EditorArea) {
         area.moveDocument(tab, { rootId, relativePath, name });
         tabs.rememberRecent({ rootId, relativePath });
         hooks.onSavedAs({ rootId, relativePath });
+        void renewFilePreview(area, tab);
         return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);
@@ -101,6 +104,7 @@ export function createSaveCommands(area: EditorArea) {
     tab.session = sessionAfterSave(tab.session, sent, revision);
     area.setConflict(tab, undefined);
     status.setFeedback("Saved", "success", SAVED_STATUS_DISMISS_MS);
+    reloadFilePreview(tab.session);
     hooks.onSaved();
     noteSymbols(tab);
   }

@@ -1,5 +1,6 @@
 import type { SplitMenuState } from "../shell/frame/shell-commands";
 import type { EditorArea } from "./editor-area";
+import { hasText, isView } from "./preview-mode";
 import {
   canCloseSplit,
   canSplitEditor,
@@ -14,8 +15,13 @@ export function createSplitCommands(area: EditorArea) {
 
   function split(horizontal: boolean) {
     if (area.commandState.commandRunning) return;
-    const current = syncPrimarySplitTab(area.split, tabs.active);
-    const { state, message } = splitEditor(current, horizontal, tabs.active, tabs.all);
+    const { active } = tabs;
+    if (active && isView(active)) {
+      const kind = active.browser ? "browser" : "media preview";
+      return status.setFeedback(`Split is not available for ${kind} tabs.`);
+    }
+    const current = syncPrimarySplitTab(area.split, active);
+    const { state, message } = splitEditor(current, horizontal, active, tabs.all.filter(hasText));
     if (state) {
       area.setSplit(state);
       area.show();

@@ -2,6 +2,7 @@ import type { EditorState, StateEffect } from "@codemirror/state";
 import { isRootId } from "../../common/checks";
 import type { ProjectFileRef } from "../../common/projects";
 import { isQuickOpenPath } from "../../common/quick-open";
+import type { BrowserHost } from "./browser-toolbar";
 import {
   type DocumentIdentity,
   type DocumentSession,
@@ -26,14 +27,17 @@ export interface EditorTab {
   state: EditorState;
   /** Where the text was scrolled to when a view last showed it. */
   scroll?: StateEffect<unknown>;
-  /** The rendered document in place of its source. */
+  /** The rendered document in place of its source, where there is one. */
   preview: boolean;
+  /** Nothing that is saved or followed: plans, diffs, files of knowledge folders, web pages. */
   readOnly: boolean;
   /** As it is drawn around the text. */
   unsaved: boolean;
   /** The file went its own way, and the tab holds something else. */
   conflict?: TabConflict;
   diagram?: DiagramTab;
+  /** A web page with its toolbar. */
+  browser?: BrowserHost;
   /** While a save is under way. */
   saving?: Promise<unknown>;
 }

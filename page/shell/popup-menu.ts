@@ -45,8 +45,6 @@ export function openPopupMenu(options: PopupMenuOptions): void {
   const menu = el("div", { className: "popup-menu", role: "menu", ariaLabel: label });
   menu.addEventListener("contextmenu", (event) => event.preventDefault());
   if (options.width) menu.style.width = `${options.width}px`;
-  // Views that lie above the page step aside for it.
-  menu.dataset.nativeOverlay = "";
   menu.append(...entries.map((entry) => (entry === "separator" ? separator() : item(entry))));
 
   function separator() {
