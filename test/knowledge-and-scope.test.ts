@@ -189,15 +189,7 @@ const MOUNT_SCOPE = `
   import { addScopeFolder } from "./scope/add-scope-folder";
   window.addScopeFolder = addScopeFolder;
   window.applied = 0;
-  window.scope = mountManageScope({
-    dialog: get("manage-scope"), close: get("manage-scope-close"),
-    tabs: {
-      workspace: get("manage-scope-tab-workspace"), knowledge: get("manage-scope-tab-knowledge"),
-    },
-    content: get("manage-scope-content"), error: get("manage-scope-error"),
-    summary: get("manage-scope-summary"), cancel: get("manage-scope-cancel"),
-    save: get("manage-scope-save"),
-  }, () => { applied += 1; });
+  window.scope = mountManageScope(() => { applied += 1; });
   await scope.open("workspace");`;
 
 test("a scope is applied as a whole, or the dialog stays with what went wrong", async () => {

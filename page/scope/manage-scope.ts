@@ -1,20 +1,11 @@
 import { SCOPE_TABS, type ScopeDraftView, type ScopeRow, type ScopeTab } from "../../common/scope";
+import { elements } from "../shell/elements";
 import { safeProductMessage } from "../shell/error-texts";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { openPopupMenu } from "../shell/popup-menu";
 import { userText } from "../shell/user-text";
 import { type CandidateFilter, type ScopeActions, scopeSection } from "./scope-section";
 import { scopeSummary } from "./scope-texts";
-
-export interface ScopeParts {
-  dialog: HTMLDialogElement;
-  close: HTMLButtonElement;
-  tabs: Record<ScopeTab, HTMLButtonElement>;
-  content: HTMLElement;
-  error: HTMLElement;
-  summary: HTMLElement;
-  cancel: HTMLButtonElement;
-  save: HTMLButtonElement;
-}
 
 const NO_FILTER: CandidateFilter = { recent: false, search: "" };
 const MENU_WIDTH = 250;
@@ -31,9 +22,22 @@ function createSession(tab: ScopeTab) {
 }
 
 /** Chooses the folders that agents may work in and refer to. Nothing is stored before it is saved. */
-export function mountManageScope(parts: ScopeParts, onApplied: () => void) {
+export function mountManageScope(onApplied: () => void) {
+  requireRegion(SINGLE_REGIONS.manageScope);
+  const { dialog, content, error, summary, ...parts } = elements({
+    dialog: "dialog#manage-scope",
+    close: "button#manage-scope-close",
+    content: "#manage-scope-content",
+    error: "#manage-scope-error",
+    summary: "#manage-scope-summary",
+    cancel: "button#manage-scope-cancel",
+    save: "button#manage-scope-save",
+  });
+  const tabs = elements({
+    workspace: "button#manage-scope-tab-workspace",
+    knowledge: "button#manage-scope-tab-knowledge",
+  });
   const { scope } = vantor;
-  const { dialog, content, error, summary, tabs } = parts;
   let session = createSession("workspace");
 
   const actions: ScopeActions = {

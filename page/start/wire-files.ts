@@ -1,14 +1,12 @@
-import type { ScopeTab } from "../../common/scope";
 import { askFileName } from "../editor/file-name-prompt";
 import { activateEstateProject } from "../estate/estate-activation";
 import { mountEstatePage } from "../estate/estate-page";
 import type { installProjectAccess } from "../files/access-prompts";
 import { mountFiles } from "../files/files-panel";
 import { mountKnowledge } from "../knowledge/knowledge-pane";
-import { addScopeFolder } from "../scope/add-scope-folder";
 import { mountManageScope } from "../scope/manage-scope";
-import { openSidebarSection } from "../shell/frame/sidebar-sections";
-import { requireElement, requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { mountScopeButtons } from "../scope/scope-buttons";
+import { requireElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -86,67 +84,12 @@ export function wireFiles(
 }
 
 export function wireManageScope(panels: Panels): void {
-  requireRegion(SINGLE_REGIONS.manageScope);
   const refresh = async () => {
     await panels.files?.refresh();
     await panels.knowledge?.refresh();
   };
-  const manageScope = mountManageScope(
-    {
-      dialog: requireElement("dialog#manage-scope"),
-      close: requireElement("button#manage-scope-close"),
-      tabs: {
-        workspace: requireElement("button#manage-scope-tab-workspace"),
-        knowledge: requireElement("button#manage-scope-tab-knowledge"),
-      },
-      content: requireElement("#manage-scope-content"),
-      error: requireElement("#manage-scope-error"),
-      summary: requireElement("#manage-scope-summary"),
-      cancel: requireElement("button#manage-scope-cancel"),
-      save: requireElement("button#manage-scope-save"),
-    },
-    refresh,
-  );
-  panels.manageScope = manageScope;
-
-  const places = {
-    workspace: {
-      shortcut: requireElement("button#files-shortcut-workspace"),
-      add: requireElement("button#files-add-folder"),
-      error: requireElement("#project-error"),
-    },
-    knowledge: {
-      shortcut: requireElement("button#files-shortcut-knowledge"),
-      add: requireElement("button#knowledge-add-folder"),
-      error: requireElement("#knowledge-error"),
-    },
-  };
-
-  /** One at a time, whichever button began it. */
-  async function addFolderToScope(tab: ScopeTab) {
-    const { add: opener, error } = places[tab];
-    const setBusy = (isBusy: boolean) => {
-      for (const { add } of Object.values(places)) add.disabled = isBusy;
-    };
-    setBusy(true);
-    error.textContent = "";
-    const outcome = await addScopeFolder(tab);
-    if (outcome.status === "applied") {
-      await refresh();
-      openSidebarSection(opener);
-    }
-    if (outcome.status === "error") {
-      error.textContent = outcome.error ?? "Could not add the folder.";
-    }
-    setBusy(false);
-    // A disabled button loses the keyboard.
-    if (document.activeElement === document.body) opener.focus();
-  }
-
-  for (const tab of ["workspace", "knowledge"] as const) {
-    places[tab].shortcut.addEventListener("click", () => manageScope.open(tab));
-    places[tab].add.addEventListener("click", () => addFolderToScope(tab));
-  }
+  panels.manageScope = mountManageScope(refresh);
+  mountScopeButtons({ manage: panels.manageScope.open, onAdded: refresh });
 }
 
 export function wireEstate(panels: Panels, workspace: Workspace): void {
