@@ -21,15 +21,6 @@ const MOUNT = `
   window.told = [];
   const tell = (what) => (...details) => { told.push([what, ...details]); };
   window.files = mountFiles({
-    ...parts({
-      filter: "files-filter", filterClear: "files-filter-clear", empty: "files-empty",
-      manage: "manage", tree: "tree", error: "project-error",
-    }),
-    git: parts({
-      summary: "files-git-summary", disclosure: "files-git-disclosure", count: "files-git-count",
-      added: "files-git-added", deleted: "files-git-deleted", commit: "files-git-commit",
-    }),
-  }, {
     askFileName,
     activeDocument: () => null,
     openFile: tell("open"),

@@ -1,6 +1,7 @@
 import type { FilesystemChangePayload } from "../../common/filesystem-events";
 import type { GitLineTotals, GitStatusEntry } from "../../common/git-status";
 import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
+import { elements } from "../shell/elements";
 import { createErrorLine } from "../shell/error-line";
 import { openPopupMenu, type PopupMenuEntry } from "../shell/popup-menu";
 import { createTreeListings, type FolderRef } from "../shell/tree-listings";
@@ -10,24 +11,12 @@ import { changedFolders } from "./changed-folders";
 import { createEntryActions, type EntryHooks } from "./entry-actions";
 import { emptyFilesState, isPrimary, lookOf, projectLook, visibleProjects } from "./files-state";
 import { indexGitDecorations } from "./git-decorations";
-import { type GitSummaryParts, mountGitSummary } from "./git-summary";
+import { mountGitSummary } from "./git-summary";
 import { listFolder } from "./list-folder";
 import { createProjectActions } from "./project-actions";
 import { createProjectList } from "./project-list";
 
-export interface FilesParts {
-  filter: HTMLInputElement;
-  filterClear: HTMLButtonElement;
-  /** Shown while there is no project at all; its button opens the first one. */
-  empty: HTMLElement;
-  /** The projects that are not in the tree. */
-  manage: HTMLElement;
-  tree: HTMLElement;
-  error: HTMLElement;
-  git: GitSummaryParts;
-}
-
-export interface FilesHooks extends EntryHooks {
+interface FilesHooks extends EntryHooks {
   activeDocument(): ProjectFileRef | null;
   /** With null when no project is left to focus. */
   onFocus(project: ProjectSummary | null): void;
@@ -36,7 +25,7 @@ export interface FilesHooks extends EntryHooks {
   onOpenSourceControl(): void;
 }
 
-export interface FilesOptions {
+interface FilesOptions {
   /** A window that was opened blank focuses no project by itself. */
   startBlank: boolean;
 }
@@ -47,7 +36,17 @@ const EMPTY_NOTE = "This folder has no visible files.";
 const NO_MATCH_NOTE = "No match in the folders that are open.";
 
 /** The registered projects, and the files of those that are open. */
-export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }: FilesOptions) {
+export function mountFiles(hooks: FilesHooks, { startBlank }: FilesOptions) {
+  const parts = elements({
+    filter: "input#files-filter",
+    filterClear: "button#files-filter-clear",
+    /** Shown while there is no project at all; its button opens the first one. */
+    empty: "#files-empty",
+    /** The projects that are not in the tree. */
+    manage: "#manage",
+    tree: "#tree",
+    error: "#project-error",
+  });
   const state = emptyFilesState();
   let staysBlank = startBlank;
   /** How many lists of projects were taken over. */
@@ -55,7 +54,7 @@ export function mountFiles(parts: FilesParts, hooks: FilesHooks, { startBlank }:
   let adding: Promise<void> | undefined;
   const attempt = createErrorLine(parts.error);
   const listings = createTreeListings(listFolder);
-  const gitSummary = mountGitSummary(parts.git, hooks.onOpenSourceControl);
+  const gitSummary = mountGitSummary(hooks.onOpenSourceControl);
   const tree = createTreeView({
     host: parts.tree,
     look: (row) => lookOf(state, hooks.activeDocument(), row),

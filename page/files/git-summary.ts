@@ -1,16 +1,16 @@
 import type { GitLineTotals, GitStatusEntry } from "../../common/git-status";
-
-export interface GitSummaryParts {
-  summary: HTMLElement;
-  disclosure: HTMLButtonElement;
-  count: HTMLElement;
-  added: HTMLElement;
-  deleted: HTMLElement;
-  commit: HTMLButtonElement;
-}
+import { elements } from "../shell/elements";
 
 /** How much is changed in the focused project, with the way to the git panel. */
-export function mountGitSummary(parts: GitSummaryParts, openSourceControl: () => void) {
+export function mountGitSummary(openSourceControl: () => void) {
+  const parts = elements({
+    summary: "#files-git-summary",
+    disclosure: "button#files-git-disclosure",
+    count: "#files-git-count",
+    added: "#files-git-added",
+    deleted: "#files-git-deleted",
+    commit: "button#files-git-commit",
+  });
   let collapsed = false;
 
   function paintCollapsed() {
@@ -30,6 +30,8 @@ export function mountGitSummary(parts: GitSummaryParts, openSourceControl: () =>
     show(entries: readonly GitStatusEntry[] | null, totals: GitLineTotals | null) {
       parts.summary.hidden = entries === null;
       const files = new Set(entries?.map(({ path }) => path)).size;
+      // It still leads to the git panel.
+      parts.commit.classList.toggle("quiet", files === 0);
       parts.count.textContent = `${files} changed ${files === 1 ? "file" : "files"}`;
       parts.added.textContent = `+${totals?.additions ?? "—"}`;
       parts.deleted.textContent = `−${totals?.deletions ?? "—"}`;

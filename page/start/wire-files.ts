@@ -6,7 +6,6 @@ import { mountFiles } from "../files/files-panel";
 import { mountKnowledge } from "../knowledge/knowledge-pane";
 import { mountManageScope } from "../scope/manage-scope";
 import { mountScopeButtons } from "../scope/scope-buttons";
-import { requireElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -31,22 +30,6 @@ export function wireFiles(
 ): Promise<void> {
   const run = (command: string) => panels.shell?.dispatchCorvendexCommand(command);
   const files = mountFiles(
-    {
-      filter: requireElement("input#files-filter"),
-      filterClear: requireElement("button#files-filter-clear"),
-      empty: requireElement("#files-empty"),
-      manage: requireElement("#manage"),
-      tree: requireElement("#tree"),
-      error: requireElement("#project-error"),
-      git: {
-        summary: requireElement("#files-git-summary"),
-        disclosure: requireElement("button#files-git-disclosure"),
-        count: requireElement("#files-git-count"),
-        added: requireElement("#files-git-added"),
-        deleted: requireElement("#files-git-deleted"),
-        commit: requireElement("button#files-git-commit"),
-      },
-    },
     {
       openFile(rootId, relativePath, name) {
         panels.shell?.showEditor();
