@@ -1,5 +1,6 @@
 import type { TaskDiagnostic, TaskEvent, TaskSummary } from "../../common/tasks";
 import { MESSAGE_COPY_FEEDBACK_MS } from "../markdown/corner-copy-button";
+import { elements } from "../shell/elements";
 import { askCommandPicker } from "../shell/frame/command-palette";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
@@ -16,23 +17,6 @@ import {
   taskStateCopy,
   taskStatusCopy,
 } from "./task-texts";
-
-interface TasksParts {
-  selector: HTMLButtonElement;
-  selectedName: HTMLElement;
-  selectedProject: HTMLElement;
-  state: HTMLElement;
-  errorCount: HTMLElement;
-  run: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-  error: HTMLElement;
-  /** Holds the output and scrolls it. */
-  region: HTMLElement;
-  empty: HTMLElement;
-  output: HTMLElement;
-  copyOutput: HTMLButtonElement;
-  copyStatus: HTMLElement;
-}
 
 interface TasksHooks {
   /** The focused project. */
@@ -59,7 +43,23 @@ interface TasksState {
 const NO_RUN = { outcome: undefined, isTruncated: false, errorCount: undefined };
 
 /** Runs what the projects' files say can be run, one task at a time for all windows. */
-export function mountTasks(parts: TasksParts, hooks: TasksHooks) {
+export function mountTasks(hooks: TasksHooks) {
+  const parts = elements({
+    selector: "button#task-selector",
+    selectedName: "#task-selected-name",
+    selectedProject: "#task-selected-project",
+    state: "#task-state",
+    errorCount: "#task-error-count",
+    run: "button#task-run",
+    cancel: "button#task-cancel",
+    error: "#task-error",
+    /** Holds the output and scrolls it. */
+    region: "#task-list",
+    empty: "#task-empty",
+    output: "#task-output",
+    copyOutput: "button#task-copy-output",
+    copyStatus: "#task-copy-status",
+  });
   const output = createTaskOutput(parts.region, parts.output);
   const onePicker = createOneAtATime();
   let state: TasksState = {

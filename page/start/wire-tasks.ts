@@ -35,30 +35,13 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
         panels.editor?.setDocumentDiagnostics(rootId, relativePath, diagnostics),
     },
   );
-  const tasks = mountTasks(
-    elements({
-      selector: "button#task-selector",
-      selectedName: "#task-selected-name",
-      selectedProject: "#task-selected-project",
-      state: "#task-state",
-      errorCount: "#task-error-count",
-      run: "button#task-run",
-      cancel: "button#task-cancel",
-      error: "#task-error",
-      region: "#task-list",
-      empty: "#task-empty",
-      output: "#task-output",
-      copyOutput: "button#task-copy-output",
-      copyStatus: "#task-copy-status",
-    }),
-    {
-      ...projects,
-      onDiagnostics(diagnostics) {
-        problems.setTaskDiagnostics(diagnostics);
-        if (diagnostics.length > 0) panels.shell?.showBottom("problems", { isAskedFor: false });
-      },
+  const tasks = mountTasks({
+    ...projects,
+    onDiagnostics(diagnostics) {
+      problems.setTaskDiagnostics(diagnostics);
+      if (diagnostics.length > 0) panels.shell?.showBottom("problems", { isAskedFor: false });
     },
-  );
+  });
   panels.tasks = {
     ...tasks,
     refresh() {
