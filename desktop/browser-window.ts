@@ -247,7 +247,11 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const placed = place
       .put({ ...options, ...options.position })
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
-      .catch((error) => console.warn("The window could not be placed:", error));
+      .catch((error) => {
+        if (!state.free && !state.destroyed) {
+          console.warn("The window could not be placed:", error);
+        }
+      });
     await Promise.all([placed, navigated, loaded]);
     // The empty page that the window began with: the mouse's back button would lead there.
     session.tell("Page.resetNavigationHistory");

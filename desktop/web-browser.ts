@@ -8,12 +8,12 @@ import { type BrowserProcess, startBrowser } from "./browser-process";
 import type { ClipboardContent } from "./layer-operations";
 import { createWebClipboard, type WebClipboard } from "./web-clipboard";
 
-/**
- * The application's own would not do: with its switched-off checks, any web site could reach servers
- * of this machine. Of several such arguments only the last counts.
- */
 const ARGUMENTS = [
   "--auto-reject-capture",
+  // It would never be seen, and the page would print for ever.
+  "--disable-print-preview",
+  // The application's own would not do: without the check that it switches off, any web site could
+  // reach servers of this machine. Of several such arguments only the last counts.
   "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 

@@ -14,6 +14,7 @@ type Report = (what: WithoutId<LayerReport>) => void;
 
 export interface TabSurface {
   elements: HTMLElement[];
+  focus(): void;
   draw(picture: string, type: string): Promise<void>;
   resized(width: number, height: number): void;
   look(cursor: string, tooltip: string): void;
@@ -55,6 +56,7 @@ export function createTabSurface(report: Report): TabSurface {
 
   return {
     elements: [canvas, field],
+    focus: () => field.focus({ preventScroll: true }),
     async draw(picture, type) {
       const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)], { type }));
       if (canvas.width !== image.width) canvas.width = image.width;

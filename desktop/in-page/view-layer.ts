@@ -39,6 +39,7 @@ const report = (what: LayerReport) => vantorViewReport(JSON.stringify(what));
 const sizes = new ResizeObserver(followAll);
 addEventListener("resize", followAll);
 addEventListener("scroll", followAll, { capture: true, passive: true });
+addEventListener("focusin", passFocusOn);
 // The page may make an element only after its view, or make it anew.
 const places = new MutationObserver(() => {
   for (const view of views.values()) if (view.shown && !view.place?.isConnected) follow(view);
@@ -65,6 +66,14 @@ function followAll() {
   for (const view of views.values()) if (view.shown) follow(view);
 }
 
+/** Whoever sends the keyboard to a view's place means the view. */
+function passFocusOn() {
+  const { activeElement } = document;
+  if (!activeElement?.hasAttribute("data-view")) return;
+  const view = [...views.values()].find(({ place }) => place === activeElement);
+  (view?.frame ?? view?.tab)?.focus();
+}
+
 function follow(view: View) {
   const { id, tools } = view;
   if (!view.place?.isConnected) {
@@ -84,6 +93,7 @@ function follow(view: View) {
   const upper = tools ? Math.round(height * UPPER_PART) : height;
   put(view, left, top, width, upper);
   if (tools) put(tools, left, top + upper, width, height - upper);
+  if (isVisible) passFocusOn();
 }
 
 function put({ box, tab }: View, left: number, top: number, width: number, height: number) {
@@ -95,6 +105,8 @@ function put({ box, tab }: View, left: number, top: number, width: number, heigh
 function add(id: string, content: Pick<View, "frame" | "tab">, ...parts: HTMLElement[]): View {
   const box = document.createElement("div");
   box.style.cssText = "position:absolute;visibility:hidden;overflow:clip;pointer-events:auto";
+  // So that the page knows where a key was pressed.
+  box.dataset.viewOver = id;
   box.append(...parts);
   layer.append(box);
   const view = { id, box, ...content, place: null, shown: false };
@@ -137,6 +149,7 @@ const operations: LayerOperations = {
     // Only now: an empty frame would be one of the page's own, and could not leave.
     if (!frame.isConnected) box.append(frame);
     await loaded;
+    passFocusOn();
   },
   async loaded(id) {
     const frame = views.get(id)?.frame;
