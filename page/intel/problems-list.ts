@@ -3,6 +3,7 @@ import type { LspStatusEvent } from "../../common/language-services";
 import type { TaskDiagnostic } from "../../common/tasks";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createErrorLine } from "../shell/error-line";
 import { safeProductMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
@@ -16,14 +17,6 @@ import {
   severityOf,
   sortProblemRows,
 } from "./problem-rows";
-
-interface ProblemsParts {
-  list: HTMLElement;
-  empty: HTMLElement;
-  note: HTMLElement;
-  serverStatus: HTMLElement;
-  error: HTMLElement;
-}
 
 interface ProblemsHooks {
   projectKnown(projectId: string): boolean;
@@ -40,7 +33,14 @@ interface ProblemsHooks {
 }
 
 /** What language servers and the last task have to say about the projects' files. */
-export function mountProblems(parts: ProblemsParts, hooks: ProblemsHooks) {
+export function mountProblems(hooks: ProblemsHooks) {
+  const parts = elements({
+    list: "ul#lsp-problems",
+    empty: "#problems-empty",
+    note: "#problems-note",
+    serverStatus: "#lsp-status",
+    error: "#lsp-error",
+  });
   const attempt = createErrorLine(parts.error);
   /** What the servers say, by file. */
   const fromServers = new Map<string, ProblemRow[]>();

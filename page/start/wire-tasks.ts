@@ -15,26 +15,17 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
     projectKnown: (id: string) => workspace.projectName(id) !== undefined,
     projectName: (id: string) => workspace.projectName(id) ?? "Folder",
   };
-  const problems = mountProblems(
-    elements({
-      list: "ul#lsp-problems",
-      empty: "#problems-empty",
-      note: "#problems-note",
-      serverStatus: "#lsp-status",
-      error: "#lsp-error",
-    }),
-    {
-      ...projects,
-      async openDiagnostic(projectId, relativePath, line, character) {
-        panels.shell?.showEditor();
-        const name = fileNameOf(relativePath);
-        const isShown = await panels.editor?.openGrantedFile(projectId, relativePath, name);
-        if (isShown && line !== null) panels.editor?.revealPosition(line, character ?? 0);
-      },
-      onEditorDiagnostics: ({ rootId, relativePath, diagnostics }) =>
-        panels.editor?.setDocumentDiagnostics(rootId, relativePath, diagnostics),
+  const problems = mountProblems({
+    ...projects,
+    async openDiagnostic(projectId, relativePath, line, character) {
+      panels.shell?.showEditor();
+      const name = fileNameOf(relativePath);
+      const isShown = await panels.editor?.openGrantedFile(projectId, relativePath, name);
+      if (isShown && line !== null) panels.editor?.revealPosition(line, character ?? 0);
     },
-  );
+    onEditorDiagnostics: ({ rootId, relativePath, diagnostics }) =>
+      panels.editor?.setDocumentDiagnostics(rootId, relativePath, diagnostics),
+  });
   const tasks = mountTasks({
     ...projects,
     onDiagnostics(diagnostics) {
