@@ -5,6 +5,8 @@
 export interface WorkspaceServerEnvironment {
   /** A JSON list of folders. */
   VANTOR_WORKSPACE_ROOTS?: string;
+  /** A JSON list of folders whose files can be read, and that no search goes through. */
+  VANTOR_WORKSPACE_READABLE?: string;
   /** `MoveContext` as JSON. */
   VANTOR_WORKSPACE_MOVE?: string;
   /** `ExternalWriteContext` as JSON. */

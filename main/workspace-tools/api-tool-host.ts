@@ -26,6 +26,8 @@ type Change = (args: Arguments, signal?: AbortSignal) => Promise<ToolPayload>;
 export interface ApiToolHostInput extends WritePlaces {
   /** What the tools that only look may see. */
   roots: readonly string[];
+  /** Beside the roots: their files can be read, and no search goes through them. */
+  readable?: readonly string[];
   /** Asked before each call: what was allowed at the turn's start may not be any more. */
   authorize(): Promise<WorkspaceAuthorization>;
   /** The turn may change files. */
@@ -68,7 +70,7 @@ function changing(
  * start the tool server. They run here, and what they find passes the safeguard before it leaves.
  */
 export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceToolHost {
-  const { roots, allowWrites, authorize } = input;
+  const { roots, readable = [], allowWrites, authorize } = input;
   const changes = allowWrites ? CHANGES : [];
   const offered = [
     ...workspaceToolDescriptors,
@@ -95,8 +97,9 @@ export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceT
   function prepare(name: string, value: unknown): PreparedCall {
     if (isOneOf(name, WORKSPACE_TOOL_NAMES)) {
       const args = parseReadInput(name, value);
+      const within = name === "workspace_read_file" ? [...roots, ...readable] : roots;
       return ({ safeguardPatterns: patterns }, signal) =>
-        runGuardedToolInThread({ tool: name, args, roots, patterns }, signal);
+        runGuardedToolInThread({ tool: name, args, roots: within, patterns }, signal);
     }
     if (name === WORKSPACE_WRITE_TOOL_NAME) {
       const request = parseWriteInput(value);

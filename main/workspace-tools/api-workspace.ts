@@ -62,7 +62,8 @@ export function createApiWorkspaces({
     return createWorkspaceReadToolHost({
       ...places,
       authorize,
-      roots: [...writableRoots, ...readOnlyRoots, skillsFolder(userDataRoot)],
+      roots: [...writableRoots, ...readOnlyRoots],
+      readable: [skillsFolder(userDataRoot)],
       allowWrites: mode === "execute" && first.writeAllowed,
       git: later().agentGitTool,
       move: (args, signal) => move(args, { ...turn, ...places }, signal),

@@ -16,6 +16,8 @@ export interface Endpoint {
 /** What the turn's agent may use. What is missing, Vantor has not offered. */
 export interface ToolEnvironment {
   roots: string[];
+  /** Beside the roots: their files can be read, and no search goes through them. */
+  readable?: string[];
   /** Answers the memory and git tools, and those that change files. */
   memory?: Endpoint;
   move?: MoveContext;
@@ -31,6 +33,7 @@ export function readToolEnvironment(env: WorkspaceServerEnvironment): ToolEnviro
   const broker = endpoint(env.VANTOR_BROKER_SOCKET, env.VANTOR_BROKER_TOKEN);
   return {
     roots: rootsOf(env.VANTOR_WORKSPACE_ROOTS),
+    readable: rootsOf(env.VANTOR_WORKSPACE_READABLE),
     memory: endpoint(env.VANTOR_MEMORY_SOCKET, env.VANTOR_MEMORY_TOKEN),
     move: moveContext(env.VANTOR_WORKSPACE_MOVE),
     externalWrite: externalWriteContext(env.VANTOR_WORKSPACE_EXTERNAL_WRITE),

@@ -272,3 +272,19 @@ test("runs from anywhere as agents start it, and ends with its input", async () 
   });
   expect(workspaceAcpServers({ roots: [""], scriptPath })).toEqual([]);
 });
+
+test("a folder that is only readable is in no search", async () => {
+  const folder = temporaryFolder();
+  const [project, skills] = ["app", "skills"].map((name) => join(folder, name));
+  for (const each of [project, skills]) {
+    mkdirSync(each ?? "");
+    writeFileSync(join(each ?? "", "a.md"), "Count on");
+  }
+  const { call } = open({
+    VANTOR_WORKSPACE_ROOTS: JSON.stringify([project]),
+    VANTOR_WORKSPACE_READABLE: JSON.stringify([skills]),
+  });
+  expect(await call("workspace_search", { query: "Count" })).toMatchObject({ count: 1 });
+  const path = join(skills ?? "", "a.md");
+  expect(await call("workspace_read_file", { path })).toMatchObject({ text: "Count on" });
+});

@@ -28,10 +28,13 @@ const SERVER = {
 
 /** Vantor's tools as a server of the Model Context Protocol, one line for each message. */
 export function createWorkspaceServer(environment: ToolEnvironment) {
-  const { roots } = environment;
+  const { roots, readable = [] } = environment;
 
   /** Nothing for a name that is no tool. One that the turn is not offered says so itself. */
   function call(name: unknown, args: Record<string, unknown>): Promise<ToolPayload> | undefined {
+    if (name === "workspace_read_file") {
+      return executeWorkspaceTool(name, args, [...roots, ...readable]);
+    }
     if (isOneOf(name, WORKSPACE_TOOL_NAMES)) return executeWorkspaceTool(name, args, roots);
     if (isOneOf(name, GIT_TOOL_NAMES)) return callGitTool(environment, name, args);
     if (isOneOf(name, MEMORY_TOOL_NAMES)) {

@@ -77,6 +77,8 @@ export interface ToolSocket {
 
 export interface WorkspaceServerOptions {
   roots: string[];
+  /** Beside the roots: their files can be read, and no search goes through them. */
+  readable?: string[];
   scriptPath: string;
   /** The default name when left out. */
   serverName?: string;

@@ -100,13 +100,16 @@ test("an agent reads Knowledge folders and skills, and writes to neither", async
     deniedWriteRoots: expect.arrayContaining(["/guides", attachments]),
   });
   const [skills] = /\S+\/skills(?=\/<name>\/SKILL\.md)/.exec(turn?.text ?? "") ?? [];
-  expect(server?.roots).toEqual(expect.arrayContaining(["/guides", skills]));
+  expect(server).toMatchObject({
+    roots: expect.arrayContaining(["/guides"]),
+    readable: [skills],
+  });
 });
 
 test("a Codex turn that only asks gets tools that only read", async () => {
   const { turn, server, web } = await handOver("openai-chatgpt", "ask");
   expect(server).toMatchObject({ browser: { control: false } });
-  expect(Object.keys(server ?? {}).sort()).toEqual(["browser", "roots", "scriptPath"]);
+  expect(Object.keys(server ?? {}).sort()).toEqual(["browser", "readable", "roots", "scriptPath"]);
   expect(turn).toMatchObject({
     permission: { readAllowed: true, writeAllowed: false, extraRoots: ["/tree"] },
     subagentsAllowed: false,

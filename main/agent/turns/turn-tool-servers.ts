@@ -37,7 +37,7 @@ export function workspaceServers(
   const ownRoots = uniqueRoots([project.path, vantorRootFor(userDataRoot)]);
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
-  const roots = uniqueRoots(ownRoots, readOnlyRoots, [skillsFolder(userDataRoot)]);
+  const roots = uniqueRoots(ownRoots, readOnlyRoots);
   const grant = {
     conversationId,
     jobId: turn.jobToken,
@@ -60,6 +60,7 @@ export function workspaceServers(
 
   const options: WorkspaceServerOptions = {
     roots,
+    readable: [skillsFolder(userDataRoot)],
     scriptPath: workspaceServer.scriptPath,
   };
   if (acp) options.serverName = identity.workspaceServer;
