@@ -1,7 +1,9 @@
 import { showDirectionControls } from "../../common/text-direction";
 import { type OutlineItem, outlineFromText } from "../../common/text-outline";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { icon } from "../shell/icons";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 
 const ICON_OFFSET_PX = 8;
 const DEPTH_INDENT_PX = 10;
@@ -9,18 +11,19 @@ const DEEPEST_LEVEL = 6;
 
 const ICONS = { class: "folder", type: "folder", function: "wrench", heading: "file" } as const;
 
-interface OutlineParts {
-  empty: HTMLElement;
-  list: HTMLElement;
-  count: HTMLElement;
+interface OutlineHooks {
+  /** The first line is 1. */
+  reveal(line: number): void;
 }
 
 /** The headings, types and functions of the document in the editor. */
-export function mountOutline(
-  { empty, list, count }: OutlineParts,
-  /** The first line is 1. */
-  hooks: { reveal(line: number): void },
-) {
+export function mountOutline(hooks: OutlineHooks) {
+  requireRegion(SINGLE_REGIONS.outline);
+  const { empty, list, count } = elements({
+    empty: "#outline-empty",
+    list: "#outline-list",
+    count: "#outline-count",
+  });
   let current: HTMLElement | undefined;
   let drawn = "";
 

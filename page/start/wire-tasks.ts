@@ -4,7 +4,6 @@ import { mountProblems } from "../intel/problems-list";
 import { mountTasks } from "../intel/tasks-panel";
 import { mountWorkspaceIntel } from "../intel/workspace-intel";
 import { elements } from "../shell/elements";
-import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -41,11 +40,9 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
     },
   };
 
-  requireRegion(SINGLE_REGIONS.outline);
-  panels.outline = mountOutline(
-    elements({ empty: "#outline-empty", list: "#outline-list", count: "#outline-count" }),
-    { reveal: (line) => panels.editor?.revealPosition(line - 1, 0) },
-  );
+  panels.outline = mountOutline({
+    reveal: (line) => panels.editor?.revealPosition(line - 1, 0),
+  });
   workspace.refreshOutline();
 
   panels.workspaceIntel = mountWorkspaceIntel(
