@@ -1,21 +1,21 @@
 import type { WorkspaceIntelView } from "../../common/workspace-symbols";
+import { elements } from "../shell/elements";
 import { settingsError } from "../shell/error-texts";
 import { createFocusKeeper } from "../shell/keep-focus";
 import { userText } from "../shell/user-text";
 
-interface WorkspaceIntelParts {
-  status: HTMLElement;
-  rebuilt: HTMLElement;
-  store: HTMLElement;
-  rebuild: HTMLButtonElement;
-  /** Shared with the language servers' cards. */
-  note: HTMLElement;
-}
-
 const CLEARED = "Workspace Intelligence index cleared (Vantor Memory was not changed).";
 
 /** How much is known of the names in opened files, and a way to forget it. */
-export function mountWorkspaceIntel(parts: WorkspaceIntelParts) {
+export function mountWorkspaceIntel() {
+  const parts = elements({
+    status: "#workspace-intel-status",
+    rebuilt: "#workspace-intel-rebuilt",
+    store: "#workspace-intel-store",
+    rebuild: "button#workspace-intel-rebuild",
+    /** Shared with the language servers' cards. */
+    note: "#language-status",
+  });
   const keepFocus = createFocusKeeper([parts.rebuild], parts.rebuild);
   let newest = 0;
   let isRebuilding = false;

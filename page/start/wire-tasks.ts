@@ -3,7 +3,6 @@ import { mountOutline } from "../intel/outline-view";
 import { mountProblems } from "../intel/problems-list";
 import { mountTasks } from "../intel/tasks-panel";
 import { mountWorkspaceIntel } from "../intel/workspace-intel";
-import { elements } from "../shell/elements";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
@@ -45,14 +44,6 @@ export function wireTasks(panels: Panels, workspace: Workspace): void {
   });
   workspace.refreshOutline();
 
-  panels.workspaceIntel = mountWorkspaceIntel(
-    elements({
-      status: "#workspace-intel-status",
-      rebuilt: "#workspace-intel-rebuilt",
-      store: "#workspace-intel-store",
-      rebuild: "button#workspace-intel-rebuild",
-      note: "#language-status",
-    }),
-  );
+  panels.workspaceIntel = mountWorkspaceIntel();
   void panels.workspaceIntel.refresh();
 }
