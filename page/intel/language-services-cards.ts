@@ -1,15 +1,10 @@
 import type { LanguageServicesSnapshot, LanguageSlotStatus } from "../../common/language-services";
 import { type LanguageSlotId, slotLabel } from "../../common/language-slots";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { settingsError } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 import { userText } from "../shell/user-text";
-
-interface LanguageServicesParts {
-  acquisition: HTMLElement;
-  groups: HTMLElement;
-  note: HTMLElement;
-}
 
 const GROUPS = [
   ["application", "Application languages"],
@@ -24,10 +19,12 @@ const ACTIONS = {
 type Action = keyof typeof ACTIONS;
 
 /** One card for each language: which server it has, and the way to choose, start and stop it. */
-export function mountLanguageServices(
-  { acquisition, groups, note }: LanguageServicesParts,
-  projectId: () => string | null,
-) {
+export function mountLanguageServices(projectId: () => string | null) {
+  const { acquisition, groups, note } = elements({
+    acquisition: "#language-acquisition",
+    groups: "#language-service-groups",
+    note: "#language-status",
+  });
   const { languageServices } = vantor;
   const latest = createLatestRequest();
 
