@@ -40,15 +40,33 @@ test("asks one question at a time and gives the keyboard back", async () => {
   });
   await expect.poll(() => page.innerText("#vantor-confirm")).toContain("Remove app?");
   await expect.poll(given).toEqual([false]);
-  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
   await expect.poll(given).toEqual([false]);
   await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("title-settings");
 
   await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
-  await page.keyboard.press("Escape");
+  await page.click("#vantor-confirm-cancel");
   await expect.poll(given).toEqual([false]);
   await page.evaluate(() => void dialogs.askConfirm("Again?", "Yes"));
   await page.click("text=Yes");
+  await expect.poll(given).toEqual([true]);
+});
+
+test("takes no click and no key that was meant for what was there before", async () => {
+  const { page } = stage;
+  await page.evaluate(async () => {
+    const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    void dialogs.askConfirm("Run it?", "Run Server");
+    for (const id of ["accept", "cancel"]) document.getElementById(`vantor-confirm-${id}`)?.click();
+    await rest(600);
+  });
+  await page.keyboard.type("what I write \n");
+  expect(await page.isVisible("text=Run it?")).toBe(true);
+  expect(await given()).toEqual([]);
+  // The keyboard goes there by itself.
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
   await expect.poll(given).toEqual([true]);
 });
 

@@ -1,6 +1,7 @@
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "./element";
 import { createModalQuestion } from "./modal-question";
+import { createYesNoQuestion } from "./yes-no-question";
 
 interface ConfirmElements {
   dialog: HTMLDialogElement;
@@ -52,20 +53,15 @@ export async function askChoice(
   return choose?.(title, options, search);
 }
 
-export function installConfirm({ dialog, message, cancel, accept }: ConfirmElements): void {
-  const question = createModalQuestion<boolean>(dialog);
+export function installConfirm({ message, ...parts }: ConfirmElements): void {
+  const question = createYesNoQuestion(parts);
   isConfirmOpen = question.isOpen;
-  accept.addEventListener("click", () => question.close(true));
-  cancel.addEventListener("click", () => question.close(false));
-
-  confirm = async (text, acceptLabel, kind) => {
-    const answer = question.ask(() => {
+  confirm = (text, acceptLabel, kind) =>
+    question.ask(() => {
       message.textContent = showDirectionControls(text);
-      accept.textContent = acceptLabel;
-      accept.className = kind === "danger" ? "danger" : "primary";
+      parts.accept.textContent = acceptLabel;
+      parts.accept.className = kind === "danger" ? "danger" : "primary";
     });
-    return (await answer) ?? false;
-  };
 }
 
 export function installChoice({ dialog, title, list, cancel }: ChoiceElements): void {

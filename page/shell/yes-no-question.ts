@@ -1,0 +1,42 @@
+import { SETTLE_MS } from "./aimed-click";
+import { createModalQuestion } from "./modal-question";
+
+interface YesNoParts {
+  dialog: HTMLDialogElement;
+  accept: HTMLButtonElement;
+  cancel: HTMLButtonElement;
+}
+
+/**
+ * A dialog that asks for yes or no. It may come while the user works elsewhere: what was clicked or
+ * typed for something else must not answer it. So neither button counts at first, and the keyboard
+ * is on none of them until the user goes there.
+ */
+export function createYesNoQuestion({ dialog, accept, cancel }: YesNoParts) {
+  const question = createModalQuestion<boolean>(dialog);
+  let isSettled = false;
+  let settling: number | undefined;
+
+  function settle(settled: boolean) {
+    isSettled = settled;
+    for (const button of [accept, cancel]) button.ariaDisabled = settled ? null : "true";
+  }
+
+  accept.addEventListener("click", () => isSettled && question.close(true));
+  cancel.addEventListener("click", () => isSettled && question.close(false));
+  dialog.tabIndex = -1;
+
+  return {
+    isOpen: question.isOpen,
+    /** `prepare` fills the dialog. No answer also counts as a no, as while another question stands. */
+    async ask(prepare: () => void): Promise<boolean> {
+      if (question.isOpen()) return false;
+      clearTimeout(settling);
+      settle(false);
+      settling = window.setTimeout(settle, SETTLE_MS, true);
+      const answer = question.ask(prepare);
+      dialog.focus();
+      return (await answer) ?? false;
+    },
+  };
+}
