@@ -34,6 +34,12 @@ test("a split keeps showing the other group's tab while tabs close", async () =>
   for (const file of ["b", "c", "a"]) await openFile(file);
   await page.click(".editor-tab-open >> text=a");
   await call("splitEditorRight");
+  const current = () =>
+    page.locator("[data-current] > .editor-host").evaluateAll((hosts) => hosts.map(({ id }) => id));
+  expect(await current()).toEqual(["editor-host"]);
+  await page.click("#editor-host-secondary");
+  expect(await current()).toEqual(["editor-host-secondary"]);
+  await page.click("#editor-host");
   await call("splitEditorDown");
   await expect.poll(texts).toEqual(["1", "3"]);
   await call("closeTab");

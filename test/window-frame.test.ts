@@ -99,7 +99,11 @@ test("moves a bar with the arrow keys, and leaves the editor its room in a lower
   await drag(page, "#bottom-resizer", 0, -700);
   await page.setViewportSize({ width: 1920, height: 640 });
   const editor = page.locator("#editor-region");
-  await expect.poll(async () => (await editor.boundingBox())?.height).toBeGreaterThanOrEqual(160);
+  const height = async () => (await editor.boundingBox())?.height;
+  await expect.poll(height).toBeGreaterThanOrEqual(160);
+  await page.evaluate(() => document.getElementById("safeguard-notice")?.removeAttribute("hidden"));
+  await page.waitForSelector("#safeguard-notice");
+  expect(await height()).toBeGreaterThanOrEqual(160);
 });
 
 test("opens a second window with a layout of its own", async () => {

@@ -50,7 +50,8 @@ export function createEditorPanes(input: EditorPanesInput) {
 
   function turnTo(pane: EditorPane) {
     focused = pane;
-    for (const { host } of panes) host.parentElement?.toggleAttribute("data-current", host === pane.host);
+    for (const { host } of panes)
+      host.parentElement?.toggleAttribute("data-current", host === pane.host);
   }
 
   for (const pane of panes) {

@@ -71,6 +71,8 @@ export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFind
     message.textContent = notice.hidden
       ? ""
       : `Dozo Zodod found possible secret exposure in ${countOf(fileCount, "file")}${folders}.`;
+    // It may be cut in a narrow window.
+    message.title = message.textContent;
   }
 
   /** A failed request leaves the bar as it is: the next scan tells the same. */
