@@ -510,3 +510,13 @@ test("language servers go by the unsaved text also after its file was read again
     await page.waitForSelector('body[data-told="mine a"]');
   }
 });
+
+test("language servers go by the unsaved text also after its file was opened again", async () => {
+  const { page, dialog, call, openFile } = await openEditorStage({ "a.txt": "a" });
+  await openFile("a.txt");
+  await page.keyboard.type("mine ");
+  await page.evaluate(() => delete document.body.dataset.told);
+  dialog.chosen = "a.txt";
+  await call("openFile");
+  await page.waitForSelector('body[data-told="mine a"]');
+});

@@ -59,7 +59,7 @@ export async function openEditorStage(files: Record<string, string>) {
   /** What is chosen after a right click. */
   const menu = { chosen: Promise.resolve<string | null>(null) };
 
-  /** The name that is chosen for Save As; without one its dialog is cancelled. */
+  /** The name that is chosen to open, or for Save As; without one the dialog is cancelled. */
   const dialog = { chosen: "" };
 
   async function open({ relativePath }: ProjectFileRef) {
@@ -88,6 +88,13 @@ export async function openEditorStage(files: Record<string, string>) {
     return { cancelled: false, ...file, byteLength: text.length, revision: revisionOf(text) };
   }
 
+  async function pickOpen() {
+    const file = { rootId: PROJECT, relativePath: dialog.chosen, name: dialog.chosen };
+    return dialog.chosen === ""
+      ? { cancelled: true }
+      : { cancelled: false, ...file, ...(await open(file)) };
+  }
+
   const confirm = `<dialog id="vantor-confirm"><p id="vantor-confirm-message"></p>
     <button id="vantor-confirm-cancel">Cancel</button><button id="vantor-confirm-accept"></button></dialog>`;
   const markup = ["editor.html", "editor-dialogs.html"]
@@ -101,6 +108,7 @@ export async function openEditorStage(files: Record<string, string>) {
       "vantor:documents:save": (request) => save(request as DocumentSaveRequest),
       "vantor:documents:close": () => undefined,
       "vantor:documents:saveAs": (request) => saveAs(request as DocumentSaveRequest),
+      "vantor:documents:pickOpen": () => pickOpen(),
       "vantor:editor:contextMenu": () => menu.chosen,
     },
   });
