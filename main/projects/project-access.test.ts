@@ -1,4 +1,12 @@
-import { mkdirSync, readFileSync, renameSync, rmdirSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ProjectAccessChoice, ProjectAccessPrompt } from "../../common/project-access";
@@ -151,13 +159,17 @@ test("takes back what the user is just allowing for good", async () => {
   expect(await isAuthorized(request, "write")).toBe(false);
 });
 
-test("stops the agent although the store can't be written", async () => {
+test("stops the agent although the store can't be written, and the next try is saved", async () => {
   const { ask, revoke, revoked, isAuthorized, file } = setUp();
   await ask("always-allow");
   mkdirSync(`${file}.tmp/in-the-way`, { recursive: true });
   await expect(revoke("p")).rejects.toThrow();
   expect(revoked).toHaveLength(1);
   expect(await isAuthorized(nextTurn, "read")).toBe(false);
+
+  rmSync(`${file}.tmp`, { recursive: true });
+  await revoke("p");
+  expect(await setUp(join(file, "..")).isAuthorized(nextTurn, "read")).toBe(false);
 });
 
 test("reads a store of another version as empty and leaves it until the next save", async () => {

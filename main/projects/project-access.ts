@@ -71,6 +71,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     broken: "never",
   });
   let loading: Promise<Map<string, ProjectAccessGrant>> | undefined;
+  /** The file says something else than what counts. */
+  let isUnsaved = false;
   const allowedOnce = new Map<string, TurnAccess>();
   const pending = new Map<string, PendingPrompt>();
   /** Turns that are over. Their ids need not count up: each caller has its own way to number them. */
@@ -100,7 +102,13 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   ) {
     if (grant && (grant.read || grant.write)) grants.set(projectId, grant);
     else grants.delete(projectId);
-    await store.update(() => [...grants.values()]);
+    try {
+      await store.update(() => [...grants.values()]);
+      isUnsaved = false;
+    } catch (error) {
+      isUnsaved = true;
+      throw error;
+    }
   }
 
   async function isAlwaysAllowed(projectId: string, path: string, capability: ProjectCapability) {
@@ -203,7 +211,10 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   async function takeBack(projectId: string, capability?: ProjectCapability) {
     const grants = await grantsById();
     const known = grants.get(projectId);
-    if (known) await setGrant(grants, projectId, capability && { ...known, [capability]: false });
+    // After a save that failed the file may still allow what is gone from memory.
+    if (!known && !isUnsaved) return;
+    const rest = known && capability && { ...known, [capability]: false };
+    await setGrant(grants, projectId, rest);
   }
 
   async function status({ id, name, path }: ProjectAccessTarget): Promise<ProjectAccessStatus> {
