@@ -37,17 +37,16 @@ test("a split keeps showing the other group's tab while tabs close", async () =>
   const current = () =>
     page.locator("[data-current] > .editor-host").evaluateAll((hosts) => hosts.map(({ id }) => id));
   expect(await current()).toEqual(["editor-host"]);
-  await page.click("#editor-host-secondary");
-  expect(await current()).toEqual(["editor-host-secondary"]);
-  await page.click("#editor-host");
   await call("splitEditorDown");
   await expect.poll(texts).toEqual(["1", "3"]);
   await call("closeTab");
   await expect.poll(texts).toEqual(["3", "3"]);
   await call("focusNextSplit");
+  expect(await current()).toEqual(["editor-host-secondary"]);
   await page.keyboard.type("in the other group ");
   await page.focus("#editor-host");
   await page.keyboard.type("and still there ");
+  expect(await current()).toEqual(["editor-host-secondary"]);
   await expect.poll(texts).toEqual(["3", "in the other group and still there 2"]);
   await call("closeSplit");
   await call("closeSplit");

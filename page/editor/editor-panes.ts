@@ -50,8 +50,9 @@ export function createEditorPanes(input: EditorPanesInput) {
 
   function turnTo(pane: EditorPane) {
     focused = pane;
-    for (const { host } of panes)
-      host.parentElement?.toggleAttribute("data-current", host === pane.host);
+    for (const each of panes) {
+      each.host.parentElement?.toggleAttribute("data-current", each === pane);
+    }
   }
 
   for (const pane of panes) {
