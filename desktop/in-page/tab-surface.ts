@@ -73,11 +73,11 @@ export function createTabSurface(report: Report): TabSurface {
     },
     async ask(asked) {
       question?.withdraw();
-      question = openTabQuestion(asked);
+      question = openTabQuestion(asked, () => field.focus({ preventScroll: true }));
       canvas.after(question.element);
       // Whoever works elsewhere keeps the keyboard.
       if (document.activeElement === field) question.focus();
-      return question.answer.finally(() => field.focus({ preventScroll: true }));
+      return question.answer;
     },
     withdraw: () => question?.withdraw(),
     pointer: () => pointer,

@@ -17,7 +17,7 @@ export function createBrowserTabs(area: EditorArea) {
     const tab = tabOf(event.sessionId);
     if (!tab) return;
     if (event.kind === "state") tab.browser?.applyState(event);
-    else if (event.kind !== "openTab") tell(tab, event.message);
+    else if (event.kind !== "openTab") tab.browser?.showStatus(event.message);
     else if (tab === tabs.active) area.add(makeTab(event.url));
     else {
       // An agent works there: the user goes on here.

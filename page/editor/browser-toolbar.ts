@@ -36,6 +36,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
   let state: TabState | undefined;
   /** The user is writing another address. */
   let isTyping = false;
+  /** The address of the page from which the user has asked for another one. */
+  let left: string | undefined;
 
   const back = toolButton("←", "Back", () => tell(browser.back(tab)));
   const forward = toolButton("→", "Forward", () => tell(browser.forward(tab)));
@@ -67,7 +69,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     "div",
     { className: "browser-toolbar", role: "toolbar", ariaLabel: "Browser" },
     ...[back, forward, reload, address, go, inspect, external],
-    ...[shared.label, control.label],
+    el("span", { className: "browser-grants" }, shared.label, control.label),
   );
   const element = el("section", { className: "view-host", ariaLabel: "Vantor Browser" }, toolbar);
 
@@ -78,23 +80,32 @@ export function createBrowserHost(options: BrowserHostOptions) {
   element.append(place);
 
   function paint() {
-    const { url = "", canGoBack = false, canGoForward = false } = state ?? {};
+    const { url = initialUrl ?? "", canGoBack = false, canGoForward = false } = state ?? {};
     const isBlank = url === "" || url.toLowerCase() === BLANK_PAGE;
     back.disabled = !canGoBack;
     forward.disabled = !canGoForward;
     external.disabled = isBlank;
-    const shown = isBlank ? "" : url;
-    // Set anew, the text would lose its selection.
-    if (!isTyping && address.value !== shown) address.value = shown;
+    paintAddress(isBlank ? "" : url);
     shared.box.checked = state?.shared ?? false;
     control.box.checked = state?.control ?? false;
     control.box.disabled = !shared.box.checked;
+  }
+
+  function paintAddress(shown: string) {
+    // The page that the user has left stays until the next one comes.
+    if (isTyping || (state && state.url === left)) return;
+    left = undefined;
+    if (address.value === shown) return;
+    address.value = shown;
+    if (document.activeElement === address) address.select();
   }
 
   function navigate() {
     const url = normalizeBrowserUrl(address.value);
     if (url === undefined) return onStatus(ADDRESS_REFUSED);
     isTyping = false;
+    left = state?.url;
+    address.value = url;
     onStatus("");
     tell(browser.navigate({ ...tab, url }));
     place.focus();
@@ -146,6 +157,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     if (event.key === "Enter") navigate();
     else if (event.key === "Escape") {
       isTyping = false;
+      left = undefined;
       paint();
       address.select();
     } else return;
@@ -166,6 +178,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
     element,
     focusAddress,
     takeKey,
+    /** Why the page stays where it is. */
+    showStatus(message: string) {
+      left = undefined;
+      paint();
+      onStatus(message);
+    },
     end: () => tell(browser.destroy(tab)),
     applyState(next: TabState) {
       state = next;
@@ -196,5 +214,5 @@ function toolButton(text: string, label: string, onclick: () => void) {
 
 function grantBox(text: string, title: string) {
   const box = el("input", { type: "checkbox", title, ariaLabel: title });
-  return { box, label: el("label", { className: "browser-grant", title }, box, text) };
+  return { box, label: el("label", { title }, box, text) };
 }

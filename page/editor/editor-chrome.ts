@@ -93,6 +93,7 @@ export function createEditorChrome(
       name: showDirectionControls(each.session.identity.name),
       tooltip: location(each),
       dirty: each.unsaved,
+      isWebPage: each.browser !== undefined,
     }));
     renderCrumb(tab);
     renderToggles(tab);

@@ -10,6 +10,7 @@ interface TabLook {
   name: string;
   tooltip: string;
   dirty: boolean;
+  isWebPage: boolean;
 }
 
 interface TabStripInput {
@@ -72,10 +73,11 @@ export function createTabStrip(input: TabStripInput) {
     if (one.look === painted) return;
     one.look = painted;
     const { element, open, close } = one;
-    const { name, tooltip, dirty } = look;
+    const { name, tooltip, dirty, isWebPage } = look;
     element.ariaSelected = String(isSelected);
     open.ariaCurrent = String(isSelected);
-    open.replaceChildren(fileIcon(resolveFileIcon(name, false)), el("span", {}, name));
+    const picture = isWebPage ? icon("globe") : fileIcon(resolveFileIcon(name, false));
+    open.replaceChildren(picture, el("span", {}, name));
     open.title = tooltip;
     open.ariaLabel = dirty ? `${name}, modified` : name;
     close.ariaLabel = `Close ${name}`;
