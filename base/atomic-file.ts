@@ -112,8 +112,12 @@ async function modeOf(filePath: string): Promise<number | undefined> {
 }
 
 export async function readTextIfPresent(filePath: string): Promise<string | undefined> {
+  return (await readBytesIfPresent(filePath))?.toString("utf8");
+}
+
+export async function readBytesIfPresent(filePath: string): Promise<Buffer | undefined> {
   try {
-    return await readFile(filePath, "utf8");
+    return await readFile(filePath);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;

@@ -1,9 +1,11 @@
-import { AtomicStoreRecoveryError, quarantineCorruptFile, readTextIfPresent } from "./atomic-file";
+import { AtomicStoreRecoveryError, quarantineCorruptFile, readBytesIfPresent } from "./atomic-file";
 
 interface LoadOnceOptions<S> {
   path: string;
   /** Makes the parsed JSON a record or throws. */
   parse(value: unknown): S;
+  /** A quicker way to read what was written here. Nothing for a file of any other form. */
+  readOwn?(content: Buffer): S | undefined;
   /** What the user is told of a broken file, of which a copy lies at `quarantinePath` now. */
   recoveryText(reason: string, quarantinePath: string): string;
   /** A file with nothing but white space counts as missing; otherwise it counts as broken. */
@@ -13,7 +15,7 @@ interface LoadOnceOptions<S> {
 /** Both are missing where there is no file yet. */
 export interface LoadedFile<S> {
   stored?: S;
-  text?: string;
+  content?: Buffer;
 }
 
 /**
@@ -22,14 +24,17 @@ export interface LoadedFile<S> {
  * for all there is. A file that only can't be read now may be readable the next time.
  */
 export function loadOnce<S>(options: LoadOnceOptions<S>) {
-  const { path, parse, recoveryText, blankIsEmpty = false } = options;
+  const { path, parse, readOwn, recoveryText, blankIsEmpty = false } = options;
   let loading: Promise<LoadedFile<S>> | undefined;
 
   async function load(): Promise<LoadedFile<S>> {
-    const text = await readTextIfPresent(path);
+    const content = await readBytesIfPresent(path);
+    const own = content && readOwn?.(content);
+    if (own) return { stored: own, content };
+    const text = content?.toString("utf8");
     if (text === undefined || (blankIsEmpty && text.trim() === "")) return {};
     try {
-      return { stored: parse(JSON.parse(text)), text };
+      return { stored: parse(JSON.parse(text)), content };
     } catch (error) {
       const reason = error instanceof SyntaxError ? "invalid JSON" : (error as Error).message;
       const copy = await quarantineCorruptFile(path);

@@ -21,14 +21,21 @@ export function createListDocument<R extends object>(
     return body;
   }
 
-  return (fields: object, records: readonly R[]): Buffer[] => {
+  function documentOf(fields: object, records: readonly R[]): Buffer[] {
     const frame = `${JSON.stringify({ ...fields, [listKey]: [] }, undefined, 2)}\n`;
     if (records.length === 0) return [Buffer.from(frame)];
     const end = frame.lastIndexOf("]");
     const pieces = records.flatMap((record, index) => [index === 0 ? FIRST : NEXT, textOf(record)]);
     const [before, after] = [frame.slice(0, end), frame.slice(end)];
     return [Buffer.from(before), ...pieces, Buffer.from(`\n  ${after}`)];
-  };
+  }
+
+  /** The record stands in the file like this already. */
+  function adopt(record: R, text: Buffer): void {
+    written.set(record, text);
+  }
+
+  return { documentOf, adopt };
 }
 
 const FIRST = Buffer.from("\n");
@@ -43,4 +50,31 @@ export function isWritten(document: readonly Buffer[], text: Buffer): boolean {
     return piece.equals(text.subarray(start, end));
   });
   return isSame && end === text.length;
+}
+
+const RECORD_END = "\n    }";
+const DOCUMENT_END = "\n  ]\n}\n";
+
+/**
+ * Cuts a document without further fields into the texts of its records, which takes far less time than
+ * to parse the whole. Nothing for one that was not written here. Nested lines are indented more, and no
+ * text holds a line feed, so that each line with this end is the end of a record.
+ */
+export function recordTexts(listKey: string, document: Buffer): Buffer[] | undefined {
+  const start = `{\n  "${listKey}": [\n`;
+  const end = document.length - DOCUMENT_END.length;
+  const isOwn =
+    document.subarray(0, start.length).equals(Buffer.from(start)) &&
+    document.subarray(Math.max(0, end)).equals(Buffer.from(DOCUMENT_END));
+  if (!isOwn) return undefined;
+  const records: Buffer[] = [];
+  let from = start.length;
+  for (;;) {
+    const next = document.indexOf(`${RECORD_END},\n`, from);
+    if (next < 0) break;
+    records.push(document.subarray(from, next + RECORD_END.length));
+    from = next + RECORD_END.length + 2;
+  }
+  records.push(document.subarray(from, end));
+  return records;
 }

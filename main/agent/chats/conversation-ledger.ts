@@ -37,7 +37,7 @@ export type ConversationLedger = ReturnType<typeof createConversationLedger>;
  */
 export function createConversationLedger(userDataRoot: string) {
   const path = join(userDataRoot, "conversations.json");
-  const documentOf = createListDocument<Conversation>("conversations");
+  const { documentOf } = createListDocument<Conversation>("conversations");
   const serialize = ({ activeId, conversations }: Ledger) =>
     documentOf({ activeId }, conversations);
   const file = createStateFile({ path, current: () => ledger && current(), serialize });

@@ -1,3 +1,4 @@
+import { sleepingList } from "../../../base/sleeping-list";
 import { isOneOf, isPlainObject } from "../../../common/checks";
 import { durableJobLabel, durableJobPath, durableJobText } from "../../../common/durable-text";
 import {
@@ -9,6 +10,8 @@ import {
   MEMORY_STATUSES,
   type MemoryContext,
 } from "../../../common/jobs";
+import { parsedObject } from "../../../common/json";
+import { recordTexts } from "../list-document";
 import {
   cleanModel,
   cleanUsage,
@@ -21,6 +24,36 @@ import {
 export function parseJobStore(value: unknown): Jobs {
   if (!isPlainObject(value) || !Array.isArray(value.jobs)) throw new Error("invalid-envelope");
   return reconcileJobsAfterLoad(value.jobs.map(parseJob));
+}
+
+interface OwnJobs {
+  jobs: Jobs;
+  /** How each of them stands in the file. */
+  texts: Map<Job, Buffer>;
+}
+
+/**
+ * Reads the file as it was written here. What happened in each job, which is nearly all of a file that
+ * has grown for months, is left for when somebody asks. Nothing where anything is unusual.
+ */
+export function readOwnJobs(document: Buffer): OwnJobs | undefined {
+  try {
+    const texts = new Map(recordTexts("jobs", document)?.map((text) => [readJob(text), text]));
+    return texts.size > 0 ? { jobs: reconcileJobsAfterLoad([...texts.keys()]), texts } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The last field of a record with events, and what comes before it. */
+const EVENTS = '\n      "events": [\n';
+
+function readJob(text: Buffer): Job {
+  const end = text.indexOf(EVENTS);
+  if (end < 0) return parseJob(JSON.parse(text.toString("utf8")));
+  const job = parseJob(JSON.parse(`${text.toString("utf8", 0, end).replace(/,$/, "")}}`));
+  const read = () => list(parsedObject(`{${text.toString("utf8", end)}`)?.events);
+  return { ...job, events: sleepingList(() => read().flatMap(parseJobEvent)) };
 }
 
 function parseJob(row: unknown): Job {

@@ -171,3 +171,21 @@ test("names a job after the user's words alone", async () => {
   const listed = (await store.list("app")).map(({ title }) => title).reverse();
   expect(listed).toEqual(["What is in this", "What is in this", "Agent job", "[redacted]"]);
 });
+
+test("what happened in old jobs is there when somebody asks, and stays in the file", async () => {
+  const { folder, store, path } = openJobs();
+  for (const label of ["Reading", 'A "quoted"\tword']) {
+    await store.begin(start);
+    await store.noteEvent("chat", { at: 1, kind: "tool", label });
+    await store.settle({ ...end, outcome: "completed" });
+  }
+  const written = readFileSync(path, "utf8");
+  const { store: next } = openJobs(folder);
+  const [second, first] = await next.list("app");
+  expect(await next.history(second?.jobId ?? "")).toMatchObject([{ label: 'A "quoted"\tword' }]);
+  await next.begin(start);
+  expect(readFileSync(path, "utf8")).toContain(written.split("\n").slice(2, -4).join("\n"));
+  expect(await next.history(first?.jobId ?? "")).toEqual([
+    { at: 1, kind: "tool", label: "Reading" },
+  ]);
+});

@@ -17,7 +17,7 @@ import {
   syncOpenJobStateFromPhase,
   upsertSubagentJob,
 } from "./job-changes";
-import { parseJobStore } from "./jobs-parser";
+import { parseJobStore, readOwnJobs } from "./jobs-parser";
 
 interface JobsInput {
   userDataRoot: string;
@@ -38,7 +38,7 @@ export type JobsStore = ReturnType<typeof createJobsSession>;
  */
 export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInput) {
   const path = join(userDataRoot, "jobs.json");
-  const documentOf = createListDocument<Job>("jobs", inFileOrder);
+  const { documentOf, adopt } = createListDocument<Job>("jobs", inFileOrder);
   const file = createStateFile<Jobs>({
     path,
     current: () => jobs,
@@ -47,6 +47,11 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   const stored = loadOnce({
     path,
     parse: parseJobStore,
+    readOwn(content) {
+      const own = readOwnJobs(content);
+      for (const [job, text] of own?.texts ?? []) adopt(job, text);
+      return own?.jobs;
+    },
     recoveryText: (reason, copy) =>
       `The jobs store was corrupt (${reason}) and was preserved for recovery at ${copy}.`,
   });
@@ -62,10 +67,9 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   }
 
   async function ready() {
-    const { stored: known = [], text } = await stored();
+    const { stored: known = [], content } = await stored();
     if (jobs) return;
-    if (text === undefined || isWritten(documentOf({}, known), Buffer.from(text)))
-      file.adopt(known);
+    if (!content || isWritten(documentOf({}, known), content)) file.adopt(known);
     jobs = known;
     leftBehind = new Set(known);
     // Whoever waits for the load goes on at once: others would overtake them meanwhile.
