@@ -23,6 +23,14 @@ export interface TabQuestions {
 
 const NO_FIELDS: TabQuestion["fields"] = [];
 
+const CRASHED: TabQuestion = {
+  title: "This page has crashed",
+  text: "What you entered there is lost.",
+  fields: NO_FIELDS,
+  accept: "Reload",
+  refuse: "Close",
+};
+
 /** What the browser would ask in windows of its own, which nobody would see. */
 export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
   const { session, ask, withdraw, onQuestion, isEnding } = input;
@@ -37,6 +45,9 @@ export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
     if (settleDialog) void askUser(dialog, question);
   });
   session.on("Page.javascriptDialogClosed", () => settleDialog?.());
+  session.on("Inspector.targetCrashed", async () => {
+    if ((await ask(CRASHED).catch(() => null)) !== null) session.tell("Page.reload");
+  });
 
   function openDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): ViewQuestion {
     const { type, message, defaultPrompt = "" } = dialog;

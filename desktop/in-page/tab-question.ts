@@ -8,7 +8,7 @@ sheet.replaceSync(styles);
  * A question of a web page, over its picture alone: the rest of the window works on. Settles with what
  * stands in the fields, or with null.
  */
-export function openTabQuestion(question: TabQuestion) {
+export function openTabQuestion(question: TabQuestion, returnFocus: () => void) {
   const host = document.createElement("div");
   host.style.cssText = "position:absolute;inset:0;display:grid;place-items:start center";
   const root = host.attachShadow({ mode: "open" });
@@ -39,7 +39,9 @@ export function openTabQuestion(question: TabQuestion) {
 
   const answer = new Promise<string[] | null>((resolve) => {
     const close = (values: string[] | null) => {
+      const hadFocus = document.activeElement === host;
       host.remove();
+      if (hadFocus) returnFocus();
       resolve(values);
     };
     part("form").addEventListener("submit", (event) => {

@@ -1,0 +1,177 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DocumentPreview } from "../common/documents";
+import type { ViewResponse } from "../desktop/embedded-views";
+import { type OpenView, PLACE, serveSite, stageViews, type ViewsStage } from "./views-stage";
+
+let stage: ViewsStage;
+beforeAll(async () => {
+  stage = await stageViews();
+});
+afterAll(() => stage.end());
+
+const POLICY = "default-src 'none'; img-src vantor-preview: data:; style-src 'unsafe-inline'";
+
+type Files = Record<string, ViewResponse | string>;
+
+/** A preview of the first file; the others lie beside it. */
+async function preview(shows: DocumentPreview["kind"], files: Files): Promise<OpenView> {
+  const id = crypto.randomUUID();
+  const opened = await stage.open({
+    kind: "preview",
+    id,
+    shows,
+    async serve(url) {
+      const file = files[url.slice(`vantor-preview://session/${id}/`.length)];
+      if (typeof file !== "string") return file;
+      const headers = { "Content-Type": "text/html", "Content-Security-Policy": POLICY };
+      return { status: 200, headers, body: Buffer.from(file) };
+    },
+  });
+  await opened.view.load(`vantor-preview://session/${id}/${Object.keys(files)[0]}`);
+  return opened;
+}
+
+const frame = () => stage.page.frames().find((each) => each.url().includes("vantor-preview"));
+const text = () => frame()?.locator("body").textContent();
+
+test("a document reaches its own files alone, and says where its links wanted to go", async () => {
+  const hits: string[] = [];
+  const outside = await serveSite(({ url = "" }, response) => {
+    hits.push(url);
+    response.end();
+  });
+  const { view, events } = await preview("html", {
+    "doc/a.html": `<a id="beside" href="b.html">beside</a> <a id="missing" href="none.html">missing</a>
+      <a id="out" href="${outside}out">out</a> <a id="mail" href="mailto:me@host">mail</a>
+      <a id="blank" target="_blank" href="b.html">blank</a> <a id="save" download href="b.html">save</a>
+      <img src="${outside}image"><iframe src="${outside}frame"></iframe>
+      <meta http-equiv="refresh" content="0;url=${outside}refresh"><script>document.title = "ran"</script>`,
+    "doc/b.html": "the other page",
+  });
+  for (const id of ["missing", "out", "mail", "blank", "save"]) {
+    await frame()?.locator(`#${id}`).click();
+  }
+  await frame()
+    ?.locator("#beside")
+    .click({ modifiers: ["Control"] });
+  await expect.poll(() => events.map(({ kind }) => kind)).toHaveLength(5);
+  const beside = expect.stringMatching(/^vantor-preview:\/\/session\/[-\w]+\/doc\/b\.html$/);
+  expect(events).toEqual([
+    { kind: "blocked", url: `${outside}out` },
+    { kind: "blocked", url: "mailto:me@host" },
+    { kind: "newWindow", url: beside },
+    { kind: "download", url: beside },
+    { kind: "newWindow", url: beside },
+  ]);
+  expect(await text()).toContain("missing");
+  await frame()?.locator("#beside").click();
+  await expect.poll(text).toBe("the other page");
+  expect(hits).toEqual([]);
+  expect(stage.page.url()).toBe("https://vantor.internal/");
+  view.destroy();
+  await expect.poll(frame).toBeUndefined();
+});
+
+test("the window's shortcuts work in a preview, and close neither it nor the window", async () => {
+  const { page, window } = stage;
+  const { events } = await preview("html", { "doc/a.html": "<input>" });
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(globalThis, { heard });
+    document.addEventListener("keydown", ({ key, ctrlKey }) => heard.push(`${ctrlKey} ${key}`));
+    document.addEventListener("pointerdown", () => heard.push("press"));
+  });
+  const field = frame()?.locator("input");
+  await field?.click();
+  await page.keyboard.type("text");
+  for (const key of ["Control+w", "Control+p", "Escape", "Control+Equal"]) {
+    await page.keyboard.press(key);
+  }
+  const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
+  await expect.poll(heard).toEqual(["press", "true w", "true p", "false Escape"]);
+  await expect.poll(() => events).toEqual([{ kind: "zoomKey", key: "=", code: "Equal" }]);
+  expect(await field?.inputValue()).toBe("text");
+  expect(window.destroyed).toBe(false);
+});
+
+test("a preview comes back as it was left, also after its place was hidden or its file reloaded", async () => {
+  const { view } = await preview("html", { "doc/a.html": `<p style="height:3000px">long</p>` });
+  const scrolled = () => frame()?.evaluate(() => scrollY);
+  await frame()?.evaluate(() => scrollTo(0, 700));
+  const place = stage.page.locator("#place");
+  view.hide();
+  await place.evaluate((element) => element.setAttribute("hidden", ""));
+  await place.evaluate((element) => element.removeAttribute("hidden"));
+  view.show();
+  expect(await scrolled()).toBe(700);
+  await frame()?.evaluate(() => Object.assign(globalThis, { old: true }));
+  view.reload();
+  await expect.poll(() => frame()?.evaluate(() => "old" in globalThis)).toBe(false);
+  await expect.poll(scrolled).toBe(700);
+});
+
+test("a view has the size of its place, and stays away while that has no room", async () => {
+  await preview("html", { "doc/a.html": "<h1>Here</h1>" });
+  const resize = (width: string) =>
+    stage.page.locator("#place").evaluate((element, value) => {
+      (element as HTMLElement).style.width = value;
+    }, width);
+  const look = () => frame()?.locator("h1").isVisible();
+  await expect.poll(() => frame()?.evaluate(() => innerWidth)).toBe(PLACE.width);
+  await resize("7px");
+  const box = stage.page.locator("iframe").locator("..");
+  await expect.poll(() => box.evaluate(({ style }) => style.visibility)).toBe("hidden");
+  await resize("500px");
+  await expect.poll(() => frame()?.evaluate(() => innerWidth)).toBe(500);
+  await expect.poll(look).toBe(true);
+  await resize(`${PLACE.width}px`);
+});
+
+test("a player gets a long file part by part, through a page of ours that may run its script", async () => {
+  const total = 5 * 1024 * 1024;
+  const sound = Buffer.alloc(total);
+  sound.write("RIFF\xff\xff\xff\x7fWAVEfmt \x10\0\0\0\x01\0\x02\0", "latin1");
+  for (const [at, value] of [
+    [24, 44_100],
+    [28, 176_400],
+    [40, total - 44],
+  ] as const) {
+    sound.writeUInt32LE(value, at);
+  }
+  sound.set([4, 0, 16, 0], 32);
+  sound.write("data", 36);
+  const id = crypto.randomUUID();
+  const starts: number[] = [];
+  const { view } = await stage.open({
+    kind: "preview",
+    id,
+    shows: "audio",
+    async serve(url, range) {
+      if (url.endsWith("/main")) {
+        const policy = "default-src 'none'; media-src vantor-preview:; script-src 'nonce-n'";
+        const headers = { "Content-Type": "text/html", "Content-Security-Policy": policy };
+        const source = `vantor-preview://session/${id}/doc/a.wav`;
+        const body = `<video src="${source}"></video><script nonce="n">document.title = "ran"</script>`;
+        return { status: 200, headers, body: Buffer.from(body) };
+      }
+      const start = Number(/bytes=(\d+)-$/.exec(range ?? "")?.[1]);
+      starts.push(start);
+      const headers = {
+        "Content-Type": "audio/wav",
+        "Content-Length": String(total - start),
+        "Content-Range": `bytes ${start}-${total - 1}/${total}`,
+      };
+      return { status: 206, headers, body: sound.subarray(start) };
+    },
+  });
+  await view.load(`vantor-preview://session/${id}/main`);
+  const player = frame()?.locator("video");
+  // The first part ends within the twelfth second.
+  await player?.evaluate((element) =>
+    Object.assign(element as HTMLVideoElement, { muted: true, playbackRate: 8 }).play(),
+  );
+  const played = () => player?.evaluate((element) => (element as HTMLVideoElement).currentTime);
+  await expect.poll(played).toBeGreaterThan(14);
+  expect(starts.length).toBeGreaterThan(1);
+  expect(await frame()?.title()).toBe("ran");
+});
