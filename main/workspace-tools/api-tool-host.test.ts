@@ -1,6 +1,7 @@
 import {
   chmodSync,
   chownSync,
+  existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
@@ -13,6 +14,7 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { apiToken, privateKeyHeader, randomText } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
+import { saveTemporaryFor } from "../projects/document-file";
 import { type ApiToolHostInput, createWorkspaceReadToolHost } from "./api-tool-host";
 
 const FILES: Record<string, string | Buffer> = {
@@ -215,4 +217,13 @@ test("a cancelled turn writes nothing", async () => {
   const writing = write("late.txt", "text", "missing", cancelled.signal);
   await expect(writing).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
   expect(readdirSync(at("app"))).not.toContain("late.txt");
+});
+
+test("writes a file to which a killed write has left a second name", async () => {
+  const { at, read, write } = openHost();
+  const left = saveTemporaryFor(at("app/a.txt"));
+  linkSync(at("app/a.txt"), left);
+  const { sha256 } = await read("a.txt");
+  expect(await write("a.txt", "new", sha256)).toMatchObject({ ok: true });
+  expect(existsSync(left)).toBe(false);
 });

@@ -8,10 +8,11 @@ import {
   statSync,
   symlinkSync,
   utimesSync,
+  watch,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { apiToken } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import type { ToolQuestion } from "./changing-tool";
@@ -82,6 +83,19 @@ test("creates a file and its folders as the user has seen them", async () => {
     },
   ]);
   expect(audits).toEqual([{ outcome: "ok" }]);
+});
+
+test("a file has its name only when it is whole", async () => {
+  const { at, write } = openHome();
+  const names: (string | null)[] = [];
+  const watcher = watch(at("notes"), (_event, name) => names.push(name));
+  onTestFinished(() => watcher.close());
+  expect(await write({ path: "~/notes/a.md", content: "text" })).toMatchObject({ ok: true });
+  await expect.poll(() => names).toContain("a.md");
+  expect(names.slice(0, names.indexOf("a.md"))).toContainEqual(
+    expect.stringMatching(/^\.vantor-save-/),
+  );
+  expect(readdirSync(at("notes"))).toEqual(["a.md", "old.md"]);
 });
 
 const longLine = { path: "~/a.md", content: "é".repeat(1025) };

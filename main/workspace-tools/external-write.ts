@@ -1,17 +1,19 @@
 import { createHash } from "node:crypto";
-import { type BigIntStats, constants } from "node:fs";
+import type { BigIntStats } from "node:fs";
 import { lstat, mkdir, open, realpath, rmdir, unlink } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import { atPinnedPath } from "../../base/pinned-folder";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ApprovalOutcome } from "../../common/approvals";
 import type { ToolPayload } from "../../common/tool-descriptor";
+import { saveTemporaryFor } from "../projects/document-file";
 import { classifyMaterial } from "../security/protected-material";
 import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
 import type { ProtectedPlaces } from "./external-places";
 import { externalRefusal } from "./external-refusal";
 import { type ExternalWriteRequest, parseExternalWrite } from "./external-write-arguments";
 import { type ExternalPlan, planDestination } from "./external-write-plan";
+import { moveWithoutOverwrite } from "./move-without-overwrite";
 
 export interface ExternalWriteInput extends ChangingToolInput<ApprovalOutcome> {
   /** The user's own folder; empty when unknown. */
@@ -165,12 +167,19 @@ async function refuseElsewhere(folder: string) {
   );
 }
 
-const CREATE_ONLY =
-  constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | (constants.O_NOFOLLOW ?? 0);
-
+/** Under another name at first: a kill leaves no half of it under its own. */
 async function createFile(path: string, bytes: Buffer): Promise<BigIntStats> {
-  const file = await open(path, CREATE_ONLY, 0o600).catch(async (error) => {
-    if (error.code !== "EEXIST" && error.code !== "ELOOP") throw error;
+  const temporary = saveTemporaryFor(path);
+  const file = await open(temporary, "wx", 0o600);
+  try {
+    await file.writeFile(bytes);
+    await file.sync();
+    const written = await file.stat({ bigint: true });
+    await moveWithoutOverwrite(temporary, path);
+    return written;
+  } catch (error) {
+    await unlink(temporary).catch(() => undefined);
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     const isLink = (await lstat(path)).isSymbolicLink();
     throw isLink
       ? externalRefusal(
@@ -178,14 +187,6 @@ async function createFile(path: string, bytes: Buffer): Promise<BigIntStats> {
           "The destination is a symbolic link; nothing was written.",
         )
       : externalRefusal("DESTINATION_EXISTS");
-  });
-  try {
-    await file.writeFile(bytes);
-    await file.sync();
-    return await file.stat({ bigint: true });
-  } catch (error) {
-    await unlink(path).catch(() => undefined);
-    throw error;
   } finally {
     await file.close();
   }

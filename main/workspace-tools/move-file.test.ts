@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { PolicyDecision } from "../../common/settings";
@@ -94,6 +102,14 @@ test.each<[string, unknown, unknown, string, string]>([
   expect(await move(from, to)).toEqual(refusal);
   expect(audits).toEqual([{ outcome: "error", code }]);
   expect(questions).toEqual([]);
+});
+
+test("finishes a rename that was cut short", async () => {
+  const { at, move } = openProject();
+  linkSync(at("app/a.txt"), at("app/new.txt"));
+  expect(await move("a.txt", "new.txt")).toMatchObject({ ok: true });
+  expect(readdirSync(at("app"))).not.toContain("a.txt");
+  expect(readFileSync(at("app/new.txt"), "utf8")).toBe("text");
 });
 
 test("a turn that ends right after the answer moves nothing", async () => {

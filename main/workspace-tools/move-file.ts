@@ -139,13 +139,13 @@ async function locateBoth(paths: { from: string; to: string }, turn: MoveTurn) {
     throw new ToolRefusal("INVALID_ARGUMENT", "The source and the destination are the same path");
   }
   const taken = await statusOf(to.path);
-  if (taken && !isRespelled(from, to, stats, taken)) {
+  if (taken && !isItself(from, to, stats, taken)) {
     throw new ToolRefusal(
       "DESTINATION_EXISTS",
       "The destination already exists; this tool never overwrites",
     );
   }
-  return { from, to, stats, respelled: taken !== undefined };
+  return { from, to, stats, respelled: taken !== undefined && isRespelled(from, to) };
 }
 
 /** The first root that holds the path's folder counts. */
@@ -209,7 +209,7 @@ async function refuseChanged(from: Place, to: Place, before: BigIntStats) {
     throw new ToolRefusal("CHANGED", "The file changed while waiting for approval; ask again");
   }
   const taken = await statusOf(to.path);
-  if (taken && !isRespelled(from, to, before, taken)) {
+  if (taken && !isItself(from, to, before, taken)) {
     throw new ToolRefusal(
       "DESTINATION_EXISTS",
       "The destination appeared while waiting for approval; ask again",
@@ -217,9 +217,14 @@ async function refuseChanged(from: Place, to: Place, before: BigIntStats) {
   }
 }
 
+/** In its new spelling, or with both names after a rename that was cut short. */
+function isItself(from: Place, to: Place, source: BigIntStats, taken: BigIntStats): boolean {
+  return isSameFile(taken, source) && (isRespelled(from, to) || source.nlink > 1n);
+}
+
 /** Where letter case doesn't count, the file itself stands at its new spelling. */
-function isRespelled(from: Place, to: Place, source: BigIntStats, taken: BigIntStats): boolean {
-  return from.name.toLowerCase() === to.name.toLowerCase() && isSameFile(taken, source);
+function isRespelled(from: Place, to: Place): boolean {
+  return from.name.toLowerCase() === to.name.toLowerCase();
 }
 
 function isSameFile(one: BigIntStats, other: BigIntStats): boolean {

@@ -1,5 +1,16 @@
 import type { BigIntStats } from "node:fs";
-import { access, constants, lstat, open, readFile, realpath, rename, rm } from "node:fs/promises";
+import {
+  access,
+  constants,
+  lstat,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  unlink,
+} from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import {
   HOST_PATH_STYLE,
@@ -7,11 +18,11 @@ import {
   lexicalInside,
   writesAvoidProtectedRoots,
 } from "../../base/path-containment";
-import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
+import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import type { ToolPayload } from "../../common/tool-descriptor";
-import { keepRights, saveTemporaryFor } from "../projects/document-file";
+import { isSaveTemporary, keepRights, saveTemporaryFor } from "../projects/document-file";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
 import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
@@ -140,7 +151,7 @@ interface FileState {
 /** Nothing for what no agent could have read whole, or what is more than this one file. */
 async function currentFile({ root, path }: Target): Promise<FileState | undefined> {
   try {
-    const stats = await lstat(path, { bigint: true });
+    const stats = await ownStats(path);
     const isPlain = stats.isFile() && stats.nlink === 1n && stats.size <= MAX_FILE_BYTES;
     if (!isPlain || !isInside(root, await realpath(path))) return undefined;
     const bytes = await readFile(path, READ_PLAIN_FILE);
@@ -151,6 +162,19 @@ async function currentFile({ root, path }: Target): Promise<FileState | undefine
   } catch (error) {
     return isMissing(error) ? { version: MISSING } : undefined;
   }
+}
+
+/** Also takes away a second name that a write has left which was killed at its last step. */
+async function ownStats(path: string): Promise<BigIntStats> {
+  const stats = await lstat(path, { bigint: true });
+  if (!stats.isFile() || stats.nlink === 1n) return stats;
+  await inPinnedFolder(dirname(path), async (folder) => {
+    for (const name of (await readdir(folder)).filter(isSaveTemporary)) {
+      const { dev, ino } = await lstat(join(folder, name), { bigint: true });
+      if (dev === stats.dev && ino === stats.ino) await unlink(join(folder, name));
+    }
+  });
+  return lstat(path, { bigint: true });
 }
 
 /** Whoever changes the file until the last moment wins, and this fails. */
