@@ -24,7 +24,7 @@ async function openApprovals(cards: ApprovalCard[]) {
     script: `
       import { mountApprovals } from "./chat/approval-cards";
       globalThis.running = true;
-      globalThis.approvals = mountApprovals(document.querySelector("#agent-approvals"), {
+      globalThis.approvals = mountApprovals({
         shownConversation: () => "c",
         isRunning: () => globalThis.running,
         onWaiting: () => {},

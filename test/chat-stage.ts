@@ -7,7 +7,6 @@ import { openStage, type StageOptions } from "./stage";
 
 const MOUNT = `
   import { mountAgent } from "./chat/agent-panel";
-  import { findAgentParts } from "./chat/panel-parts";
   import { createFilePathActions } from "./chat/file-path-actions";
   import { installConfirm } from "./shell/dialogs";
   import { paintIcons } from "./shell/icons";
@@ -20,7 +19,7 @@ const MOUNT = `
   });
   window.told = [];
   const tell = (what) => (...details) => { told.push([what, ...details]); };
-  window.chat = mountAgent(findAgentParts(), {
+  window.chat = mountAgent({
     filePaths: createFilePathActions({
       resolve: async (paths, rootId = "root") => paths.map((path) => path.startsWith("src/")
         ? { status: "file", rootId, relativePath: path, name: path.split("/").at(-1), absolutePath: "/" + path }

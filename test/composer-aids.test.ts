@@ -12,7 +12,7 @@ test("the plan bar offers what the plan's status allows, one action at a time", 
     script: `
       import { mountPlanBar } from "./chat/plan-bar";
       const log = (text) => document.querySelector("output").append(text + "\\n");
-      globalThis.bar = mountPlanBar(document.querySelector("#agent-plan"), {
+      globalThis.bar = mountPlanBar({
         projectName: () => "web",
         showPlanDocument: (name, markdown) => log(name + ": " + markdown),
         applyStatus: (status) => log("status " + status.state),
@@ -62,9 +62,9 @@ test("the hint follows the draft, and what went wrong with a plan stays", async 
   const stage = await openStage({
     script: `
       import { createModeHint } from "./chat/mode-hint";
-      globalThis.hint = createModeHint(document.querySelector("p"), (mode) => { document.title = mode; });
+      globalThis.hint = createModeHint((mode) => { document.title = mode; });
       document.body.dataset.ready = "";`,
-    markup: "<p hidden></p>",
+    markup: '<p id="agent-mode-hint" hidden></p>',
   });
   const { page } = stage;
   await page.waitForSelector("[data-ready]");
@@ -91,18 +91,23 @@ test("the hint follows the draft, and what went wrong with a plan stays", async 
   await stage.close();
 });
 
+const ACTIVITY_PARTS = [
+  "status",
+  "elapsed",
+  "changed-count",
+  "activity-work",
+  "changed-caption",
+  "changed-files",
+];
+
 test("the activity strip tells what runs, how long, and which files changed", async () => {
   const stage = await openStage({
     script: `
       import { createActivityView } from "./chat/activity-view";
-      const [status, elapsed, changedCount, work, changedCaption, changedFiles] =
-        document.querySelectorAll("section > *");
-      const strip = document.querySelector("section");
-      const parts = { strip, status, elapsed, changedCount, work, changedCaption, changedFiles };
       const files = { openReported: (path) => { document.title = path; }, menuForReported() {} };
-      globalThis.view = createActivityView(parts, files);
+      globalThis.view = createActivityView(files);
       document.body.dataset.ready = "";`,
-    markup: `<section>${"<div></div>".repeat(6)}</section>`,
+    markup: `<section id="agent-activity">${ACTIVITY_PARTS.map((id) => `<div id="agent-${id}"></div>`).join("")}</section>`,
   });
   const { page } = stage;
   await page.waitForSelector("[data-ready]");

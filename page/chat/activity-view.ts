@@ -1,18 +1,9 @@
 import { type AgentActivity, activityElapsedMs } from "../../common/agent-activity";
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 
 const TICK_MS = 1000;
-
-export interface ActivityParts {
-  strip: HTMLElement;
-  status: HTMLElement;
-  elapsed: HTMLElement;
-  changedCount: HTMLElement;
-  work: HTMLElement;
-  changedCaption: HTMLElement;
-  changedFiles: HTMLElement;
-}
 
 /** What the strip between thread and composer tells of the shown chat. */
 interface ShownActivity {
@@ -23,7 +14,16 @@ interface ShownActivity {
 }
 
 /** What the agent does at the moment, for how long, and which files it has changed. */
-export function createActivityView(parts: ActivityParts, files?: ReportedFileActions) {
+export function createActivityView(files?: ReportedFileActions) {
+  const parts = elements({
+    strip: "#agent-activity",
+    status: "#agent-status",
+    elapsed: "#agent-elapsed",
+    changedCount: "#agent-changed-count",
+    work: "#agent-activity-work",
+    changedCaption: "#agent-changed-caption",
+    changedFiles: "#agent-changed-files",
+  });
   let shown: ShownActivity | undefined;
   /** Where the changed files lie. */
   let projectId: string | null | undefined;

@@ -1,6 +1,7 @@
 import type { KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
 import { absoluteFileMention, composerFileMention } from "../../common/user-display";
+import { elements } from "../shell/elements";
 import { createFocusKeeper } from "../shell/keep-focus";
 import { userText } from "../shell/user-text";
 import { createActivityView } from "./activity-view";
@@ -22,7 +23,6 @@ import { createHeldTurns } from "./held-turn";
 import { createModeHint } from "./mode-hint";
 import { createModelPicker } from "./model-picker";
 import { createPanelHead } from "./panel-head";
-import type { AgentPanelParts } from "./panel-parts";
 import { mountPlanBar } from "./plan-bar";
 import { createProjectFilter } from "./project-filter";
 import { agentProviderName } from "./status-texts";
@@ -54,7 +54,17 @@ export type AgentPanel = ReturnType<typeof mountAgent>;
  * The chat with the agents. `panel` holds all that is known; every change asks for a drawing, and at
  * the next frame each region draws what has changed.
  */
-export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
+export function mountAgent(hooks: AgentPanelHooks) {
+  const parts = elements({
+    column: "#agent-column",
+    chats: "#chats-column",
+    prompt: "textarea#agent-prompt",
+    focus: "#agent-focus",
+    safeguard: "#agent-safeguard",
+    safeguardCancel: "button#agent-safeguard-cancel",
+    safeguardContinue: "button#agent-safeguard-continue",
+    newChat: "button#chats-new",
+  });
   const panel = emptyPanel();
   const rail = createChatRail();
   const filter = createProjectFilter();
@@ -82,7 +92,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     redraw();
   }
 
-  const keepFocus = createFocusKeeper(parts.regions, parts.composer.prompt);
+  const keepFocus = createFocusKeeper([parts.column, parts.chats], parts.prompt);
   const heldTurns = createHeldTurns(panel, redraw);
   const workspace = createWorkspaceContext(panel, follow);
   const history = createHistorySync(panel, { follow, redraw, show, primeRail: rail.prime });
@@ -118,14 +128,10 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
   });
 
   const { filePaths } = hooks;
-  const head = createPanelHead(panel, parts.head);
-  const transcript = createTranscript({
-    ...parts.transcript,
-    filePaths,
-    sendAnswer: answers.sendAnswer,
-  });
-  const activity = createActivityView(parts.activity, filePaths);
-  const approvals = mountApprovals(parts.approvals, {
+  const head = createPanelHead(panel);
+  const transcript = createTranscript({ filePaths, sendAnswer: answers.sendAnswer });
+  const activity = createActivityView(filePaths);
+  const approvals = mountApprovals({
     shownConversation: () => panel.current?.id ?? "",
     isRunning: (id) => panel.chats.some((chat) => chat.id === id && runs(chat.course)),
     onWaiting(ids) {
@@ -136,7 +142,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     openSettings: hooks.openSettings,
     focusComposer: () => composer.focus(),
   });
-  const composer = mountComposer(panel, parts.composer, {
+  const composer = mountComposer(panel, {
     submit: submission.submit,
     stop: turnLife.stop,
     onChange() {
@@ -150,13 +156,9 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
       redraw();
     },
   });
-  const attachments = mountAttachments(
-    panel,
-    { ...parts.attachments, prompt: parts.composer.prompt },
-    redraw,
-  );
-  const hint = createModeHint(parts.modeHint, composer.setMode);
-  const planBar = mountPlanBar(parts.planBar, {
+  const attachments = mountAttachments(panel, redraw);
+  const hint = createModeHint(composer.setMode);
+  const planBar = mountPlanBar({
     projectName: hooks.projectName,
     showPlanDocument: hooks.showPlanDocument,
     applyStatus: turnLife.applyStatus,
@@ -166,7 +168,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
       redraw();
     },
   });
-  const picker = createModelPicker(parts.model, parts.effort, {
+  const picker = createModelPicker({
     onModel: hooks.onModel,
     onEffort: hooks.onEffort,
     onModelLabel(label) {
@@ -174,7 +176,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
       redraw();
     },
   });
-  const list = mountChatList(panel, parts.chatList, {
+  const list = mountChatList(panel, {
     filter,
     rail,
     async open(chat) {
@@ -184,7 +186,7 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     },
     remove: chats.remove,
   });
-  const projects = mountChatProjects(parts.chatProjects, filter, redraw);
+  const projects = mountChatProjects(filter, redraw);
 
   function show(chat: ChatState) {
     if (chat === panel.current) return;
@@ -213,14 +215,14 @@ export function mountAgent(parts: AgentPanelParts, hooks: AgentPanelHooks) {
     composer.draw();
     const isRunning = current !== null && runs(current.course);
     picker.setRunning(isRunning);
-    parts.safeguard.box.hidden = held === null;
+    parts.safeguard.hidden = held === null;
     planBar.show(planCta, isRunning || current === null);
     hint.follow(mode, draft);
     list.draw();
   }
 
-  parts.safeguard.cancel.addEventListener("click", heldTurns.drop);
-  parts.safeguard.proceed.addEventListener("click", submission.continueHeld);
+  parts.safeguardCancel.addEventListener("click", heldTurns.drop);
+  parts.safeguardContinue.addEventListener("click", submission.continueHeld);
   parts.newChat.addEventListener("click", newChat);
 
   window.addEventListener("focus", () => void chats.resume());

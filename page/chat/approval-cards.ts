@@ -2,6 +2,7 @@ import type { AgentNotice } from "../../common/agent-events";
 import type { ApprovalCard } from "../../common/approvals";
 import { isAimed } from "../shell/aimed-click";
 import { el } from "../shell/element";
+import { requireElement } from "../shell/page-regions";
 import { setChildren } from "../shell/set-children";
 import {
   approvalReceiptText,
@@ -46,7 +47,8 @@ export type Approvals = ReturnType<typeof mountApprovals>;
  * What waits for the user above the composer: why a tool was refused, what was decided in the
  * running turn, and the questions of running tools.
  */
-export function mountApprovals(region: HTMLElement, hooks: ApprovalHooks) {
+export function mountApprovals(hooks: ApprovalHooks) {
+  const region = requireElement("#agent-approvals");
   const state = {
     cards: [] as ApprovalCard[],
     receipts: [] as Receipt[],

@@ -1,20 +1,19 @@
 import type { AttachmentChip } from "../../common/composer";
+import { elements } from "../shell/elements";
 import { userText } from "../shell/user-text";
 import { attachmentTile } from "./attachment-tile";
 import type { PanelState } from "./chat-state";
 
-interface AttachmentParts {
-  row: HTMLElement;
-  error: HTMLElement;
-  /** Files dropped anywhere on it are attached. */
-  frame: HTMLElement;
-  prompt: HTMLTextAreaElement;
-  attach: HTMLButtonElement;
-}
-
 /** The files that go out with the next message. The main process keeps them; here they are shown. */
-export function mountAttachments(panel: PanelState, parts: AttachmentParts, redraw: () => void) {
-  const { row, error, frame, prompt, attach } = parts;
+export function mountAttachments(panel: PanelState, redraw: () => void) {
+  const { row, error, frame, prompt, attach } = elements({
+    row: "#agent-attachments",
+    error: "#agent-paste-error",
+    /** Files dropped anywhere on it are attached. */
+    frame: ".composer",
+    prompt: "textarea#agent-prompt",
+    attach: "button#agent-attach",
+  });
   let drawn = "";
 
   function setError(text: string) {

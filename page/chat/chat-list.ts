@@ -1,6 +1,7 @@
 import { withoutFrontMatter } from "../markdown/front-matter";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { openPopupMenu } from "../shell/popup-menu";
 import { userText } from "../shell/user-text";
 import { railRow } from "./chat-phase";
@@ -9,14 +10,8 @@ import type { ChatState, PanelState } from "./chat-state";
 import { UNTITLED } from "./chat-turns";
 import { agentDayLabel } from "./day-label";
 import type { ChatProject, createProjectFilter } from "./project-filter";
-import { createRailMarks, type RailMarkParts } from "./rail-marks";
+import { createRailMarks } from "./rail-marks";
 import { runs } from "./turn-course";
-
-export interface ChatListParts extends RailMarkParts {
-  search: HTMLInputElement;
-  empty: HTMLElement;
-  error: HTMLElement;
-}
 
 interface ChatListHooks {
   filter: ReturnType<typeof createProjectFilter>;
@@ -36,11 +31,16 @@ interface Row {
 }
 
 /** The chats of the selected projects by day, and the marks beside them. */
-export function mountChatList(panel: PanelState, parts: ChatListParts, hooks: ChatListHooks) {
-  const { list, search, empty, error } = parts;
+export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
+  const { list, search, empty, error } = elements({
+    list: "#chats-list",
+    search: "input#chats-search",
+    empty: "#chats-empty",
+    error: "#chats-error",
+  });
   const { filter, rail, open, remove } = hooks;
   const rows = new Map<ChatState, Row>();
-  const marks = createRailMarks(panel, parts, rail);
+  const marks = createRailMarks(panel, list, rail);
   /** With a preview a row is higher, and all below it stand elsewhere. */
   let hasNewRows = false;
   /** For what an agent wrote last before it fell silent. */

@@ -1,19 +1,18 @@
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { projectDot } from "./chat-list";
 import type { createProjectFilter } from "./project-filter";
 
-export interface ChatProjectsParts {
-  toggle: HTMLButtonElement;
-  title: HTMLElement;
-  projects: HTMLElement;
-}
-
 /** The projects whose chats are listed, to be ticked by the user. */
 export function mountChatProjects(
-  { toggle, title, projects }: ChatProjectsParts,
   filter: ReturnType<typeof createProjectFilter>,
   onChange: () => void,
 ) {
+  const { toggle, title, projects } = elements({
+    toggle: "button#chats-toggle",
+    title: "#chats-title-label",
+    projects: "#chats-projects",
+  });
   toggle.addEventListener("click", () => {
     projects.hidden = !projects.hidden;
     toggle.ariaExpanded = String(!projects.hidden);

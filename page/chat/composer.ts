@@ -1,17 +1,10 @@
 import { AGENT_MODES, type AgentMode } from "../../common/agent-status";
+import { elements } from "../shell/elements";
 import type { PanelState } from "./chat-state";
 import { canSend } from "./composer-draft";
 import { bindPromptMenu } from "./prompt-menu";
 import { createSuggestions } from "./suggestions";
 import { runs } from "./turn-course";
-
-export interface ComposerParts {
-  prompt: HTMLTextAreaElement;
-  mode: HTMLSelectElement;
-  send: HTMLButtonElement;
-  stop: HTMLButtonElement;
-  suggestions: HTMLElement;
-}
 
 interface ComposerHooks {
   submit(): unknown;
@@ -30,9 +23,15 @@ const PLACEHOLDERS = {
 export type Composer = ReturnType<typeof mountComposer>;
 
 /** Where the user writes. The draft is kept in the panel's state; the field shows it. */
-export function mountComposer(panel: PanelState, parts: ComposerParts, hooks: ComposerHooks) {
-  const { prompt, mode, send, stop } = parts;
-  const suggestions = createSuggestions(prompt, parts.suggestions, {
+export function mountComposer(panel: PanelState, hooks: ComposerHooks) {
+  const { prompt, mode, send, stop, completions } = elements({
+    prompt: "textarea#agent-prompt",
+    mode: "select#agent-mode",
+    send: "button#agent-send",
+    stop: "button#agent-cancel",
+    completions: "#agent-suggestions",
+  });
+  const suggestions = createSuggestions(prompt, completions, {
     replace(start, end, text) {
       prompt.setRangeText(text, start, end, "end");
       takeDraft();

@@ -1,5 +1,6 @@
 import type { AgentMode } from "../../common/agent-status";
 import { el } from "../shell/element";
+import { requireElement } from "../shell/page-regions";
 import { suggestedMode } from "./mode-suggestion";
 
 const MODE_NAMES: Record<AgentMode, string> = { ask: "Ask", plan: "Plan", execute: "Execute" };
@@ -15,7 +16,8 @@ const REASONS: Partial<Record<`${AgentMode} in ${AgentMode}`, string>> = {
 };
 
 /** The line above the composer that offers a better mode, or says what went wrong with a plan. */
-export function createModeHint(line: HTMLElement, switchTo: (mode: AgentMode) => void) {
+export function createModeHint(switchTo: (mode: AgentMode) => void) {
+  const line = requireElement("#agent-mode-hint");
   let suggestion: AgentMode | undefined;
   let guess = { mode: "", draft: "", wanted: undefined as AgentMode | undefined };
 

@@ -6,6 +6,7 @@ import {
   type ModelChoice,
 } from "../../common/model-choices";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 
 interface ModelPickerHooks {
   onModel(id: string): void;
@@ -14,11 +15,11 @@ interface ModelPickerHooks {
 }
 
 /** The two selects for the model and how hard it thinks. They hold what the provider offers. */
-export function createModelPicker(
-  model: HTMLSelectElement,
-  effort: HTMLSelectElement,
-  hooks: ModelPickerHooks,
-) {
+export function createModelPicker(hooks: ModelPickerHooks) {
+  const { model, effort } = elements({
+    model: "select#agent-model",
+    effort: "select#agent-effort",
+  });
   let models: readonly ModelChoice[] = [];
   let canChooseEffort = false;
   let isRunning = false;

@@ -1,13 +1,7 @@
+import { elements } from "../shell/elements";
 import type { PanelState } from "./chat-state";
 import { UNTITLED } from "./chat-turns";
 import { agentTurnState, STATUS } from "./status-texts";
-
-export interface PanelHeadParts {
-  title: HTMLElement;
-  provider: HTMLElement;
-  turnState: HTMLElement;
-  knowledge: HTMLElement;
-}
 
 const AVAILABILITY = {
   ready: "Provider ready",
@@ -16,8 +10,13 @@ const AVAILABILITY = {
 };
 
 /** Which chat is on show, who answers in it, and how its last turn went. */
-export function createPanelHead(panel: PanelState, parts: PanelHeadParts) {
-  const { title, provider, turnState, knowledge } = parts;
+export function createPanelHead(panel: PanelState) {
+  const { title, provider, turnState, knowledge } = elements({
+    title: "#agent-title",
+    provider: "#agent-provider",
+    turnState: "#agent-turn-state",
+    knowledge: "#agent-knowledge",
+  });
 
   return {
     draw() {

@@ -1,6 +1,7 @@
 import type { AgentStatus } from "../../common/agent-status";
 import { PLAN_STATUSES, type PlanAction, type PlanCta, type PlanStatus } from "../../common/plans";
 import { el } from "../shell/element";
+import { requireElement } from "../shell/page-regions";
 import { userText } from "../shell/user-text";
 
 const PLAN_STATUS_LABELS: Record<PlanStatus, string> = {
@@ -23,7 +24,8 @@ interface PlanBarHooks {
 }
 
 /** What the user can do with the plan that the shown chat has saved. */
-export function mountPlanBar(host: HTMLElement, hooks: PlanBarHooks) {
+export function mountPlanBar(hooks: PlanBarHooks) {
+  const host = requireElement("#agent-plan");
   const state = { plan: null as PlanCta | null, isRunning: false, isBusy: false };
   const label = el("span", { className: "plan-label truncate" });
   const button = (text: string, title: string, onclick: () => unknown) =>

@@ -1,17 +1,12 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
+import { requireElement } from "../shell/page-regions";
 import { railRow } from "./chat-phase";
 import { type createChatRail, type RailKind, railLabel, railTooltip } from "./chat-rail";
 import type { PanelState } from "./chat-state";
 
-export interface RailMarkParts {
-  list: HTMLElement;
-  /** Stands on the divider beside the list, at the row of the open chat. */
-  marker: HTMLElement;
-}
-
 /** Half of a mark, in pixels. It shows only where all of it lies beside the list. */
-const HALF = 13;
+const HALF = 8;
 
 const ICONS = {
   working: "spinner",
@@ -22,12 +17,14 @@ const ICONS = {
   done: "check",
 } as const satisfies Record<Exclude<RailKind, "idle">, string>;
 
-/** The marks on the divider: where the open chat stands, and what is new in the others. */
+/** The marks between the divider and the rows: where the open chat stands, and what is new in the others. */
 export function createRailMarks(
   panel: PanelState,
-  { list, marker }: RailMarkParts,
+  list: HTMLElement,
   rail: ReturnType<typeof createChatRail>,
 ) {
+  /** Hangs at the divider beside the list, at the row of the open chat. */
+  const marker = requireElement("#chats-active-marker");
   const marks = new Map<string, HTMLButtonElement>();
   const divider = marker.parentElement;
   let drawn = "";

@@ -1,6 +1,7 @@
 import type { GrowingMarkdownHooks } from "../markdown/growing-markdown";
 import { isSafeDiagramLink } from "../markdown/safe-links";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import type { ChatState, ChatTurn } from "./chat-state";
 import type { FilePathActions } from "./file-path-actions";
 import { copyText } from "./message-actions";
@@ -10,10 +11,7 @@ import { createStickToEnd } from "./stick-to-end";
 import { runs } from "./turn-course";
 import { createTurnView, type TurnView } from "./turn-view";
 
-interface TranscriptParts {
-  thread: HTMLElement;
-  /** Stands there while nothing was said. */
-  empty: HTMLElement;
+interface TranscriptHooks {
   filePaths?: FilePathActions | undefined;
   sendAnswer: QuestionHooks["sendAnswer"];
 }
@@ -29,7 +27,12 @@ const LINK_SOURCE = {
 };
 
 /** The conversation on show. No other is drawn, and of this one only what has changed. */
-export function createTranscript({ thread, empty, filePaths, sendAnswer }: TranscriptParts) {
+export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
+  const { thread, empty } = elements({
+    thread: "#agent-thread",
+    /** Stands there while nothing was said. */
+    empty: "#agent-empty",
+  });
   const list = el("div", { className: "agent-transcript" });
   const announcer = el("p", { className: "visually-hidden", role: "status" });
   thread.append(list, announcer);

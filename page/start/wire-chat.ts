@@ -1,16 +1,14 @@
 import { mountAgent } from "../chat/agent-panel";
 import { createFilePathActions } from "../chat/file-path-actions";
-import { findAgentParts } from "../chat/panel-parts";
+import { createPathNotice } from "../chat/path-notice";
 import { mountJobs } from "../jobs/jobs-panel";
-import { createTimedNotice, setInlineNotice } from "../shell/notices";
-import { findElement } from "../shell/page-regions";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
 
 /** The agent column and the list of chats. */
 export function wireChat(panels: Panels, workspace: Workspace): void {
   const filePaths = wireFilePaths(panels);
-  panels.chat = mountAgent(findAgentParts(), {
+  panels.chat = mountAgent({
     filePaths,
     projectName: (id) => workspace.projectName(id) ?? "Unavailable project",
     showPlanDocument(name, markdown) {
@@ -35,10 +33,6 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
 
 /** What can be done with the files that agents name, in the chat and in the list of jobs. */
 function wireFilePaths(panels: Panels) {
-  const place = findElement("#agent-path-notice");
-  const notice = createTimedNotice((spec) => {
-    if (place) setInlineNotice(place, spec, () => notice.clear());
-  });
   return createFilePathActions({
     resolve: (paths, preferRootId) =>
       vantor.files.resolveReported({ paths, ...(preferRootId && { preferRootId }) }),
@@ -50,7 +44,7 @@ function wireFilePaths(panels: Panels) {
     copyPath: (rootId, relativePath) => vantor.files.copyPath({ rootId, relativePath }),
     copyText: vantor.clipboard.writeText,
     reveal: (rootId, relativePath) => vantor.files.reveal({ rootId, relativePath }),
-    notify: notice.show,
+    notify: createPathNotice(),
     platform: platformKind(navigator.platform),
   });
 }
