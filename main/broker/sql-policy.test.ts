@@ -23,6 +23,7 @@ test.each([
   "SELECT LAST_INSERT_ID ( )",
   "SHOW TABLES",
   "SELECT delimiter FROM t",
+  "SELECT load_file FROM t",
   "SELECT `into`, `delete` FROM `for` -- `get_lock`(",
   "explain select 1",
 ])("takes %s for one reading statement", (sql) => {
@@ -57,6 +58,8 @@ test.each([
   "SELECT get_lock ('a', 1)",
   "SELECT `Get_Lock`('a', 1)",
   "SELECT LAST_INSERT_ID(5)",
+  "SELECT LOAD_FILE('/etc/passwd')",
+  "SELECT `load_file`/**/ ('/etc/passwd')",
   "SELECT @a := 1",
 ])("refuses %j", (sql) => {
   expect(isSingleReadOnlySql(sql)).toBe(false);

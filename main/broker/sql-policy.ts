@@ -31,7 +31,7 @@ const ACTIONS: Record<SqlClass, string> = {
 const BLOCKED = "query class is blocked by connection policy";
 
 /**
- * What makes a reading statement write, lock or remember. The words may begin right behind a number:
+ * What makes a reading statement more than that: it writes, locks or remembers. The words may begin right behind a number:
  * `1.5INTO OUTFILE` writes a file.
  */
 const SIDE_EFFECTS = [
@@ -39,6 +39,8 @@ const SIDE_EFFECTS = [
   /FOR\s+(?:UPDATE|SHARE)\b/,
   /LOCK\s+IN\s+SHARE\s+MODE\b/,
   /\b(?:GET_LOCK|RELEASE_LOCK)\s*\(/i,
+  // Answers what stands in any file of the server.
+  /\bLOAD_FILE\s*\(/i,
   /\bLAST_INSERT_ID\s*\(\s*[^)\s]/i,
   /:=/,
 ];
