@@ -116,7 +116,9 @@ function query({ surroundings, operation, database, route, sql }: Query) {
         maxBytes: resultPolicy.maxBytes,
         ssh: { ...route, username: route.user, privateKey },
       });
-      return resultFrom(operation.id, result, { signal, secrets, ...resultPolicy });
+      // A user's name is no secret, and often that of a table too.
+      const hidden = [password, privateKey];
+      return resultFrom(operation.id, result, { signal, hidden, ...resultPolicy });
     } finally {
       clearTimeout(timer);
     }
@@ -125,7 +127,8 @@ function query({ surroundings, operation, database, route, sql }: Query) {
 
 interface Presentation {
   signal: AbortSignal;
-  secrets: readonly Buffer[];
+  /** What no row may show. */
+  hidden: readonly Buffer[];
   maxRows: number;
   maxBytes: number;
 }
@@ -133,7 +136,7 @@ interface Presentation {
 function resultFrom(
   id: string,
   result: DatabaseQueryResult,
-  { signal, secrets, ...limits }: Presentation,
+  { signal, hidden, ...limits }: Presentation,
 ): BrokerResult {
   const operation = "query";
   if (!result.ok) {
@@ -144,7 +147,7 @@ function resultFrom(
     return answer(id, "completed", warning, { exitCode: 1, status, operation });
   }
   const { rows, truncated, warning } = limitRows(result.rows, limits);
-  const clean = (field: string | null) => field && redacted(field, secrets, REDACTED);
+  const clean = (field: string | null) => field && redacted(field, hidden, REDACTED);
   return answer(id, "completed", warning || "Query completed.", {
     exitCode: 0,
     status: "ok",
