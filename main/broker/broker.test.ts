@@ -202,10 +202,11 @@ test("the end of a turn ends its command, and what still waits", async () => {
   expect(existsSync(join(ssh.home, "late"))).toBe(false);
 
   state.sshPolicy = "ask";
-  const asking = await other.run("touch ~/late");
-  await expect
-    .poll(() => approvals.pending())
-    .toMatchObject([{ preview: "touch ~/late", connection: "#web", perCall: true, jobId: "c#1" }]);
+  const asking = await other.run("touch '~/a  b'");
+  const card = { preview: "touch '~/a b'", connection: "#web", perCall: true, jobId: "c#1" };
+  await expect.poll(() => approvals.pending()).toMatchObject([card]);
+  // The preview leaves blanks out. This is what runs.
+  expect(approvals.pending()[0]?.arguments?.text).toContain("touch '~/a  b'");
   other.end();
   await expect
     .poll(() => other.poll(asking.jobId))
@@ -301,7 +302,7 @@ test("what the user allows is looked at again, since much may have changed meanw
 
 test("answers rows without the secrets that led to them", async () => {
   const ssh = await startSshServer();
-  const database = await startDatabaseServer();
+  const database = await startDatabaseServer({ username: "shop", password: "a 'horse' \\ \"b" });
   const { state, broker, beginTurn } = await openBroker({ ssh, database });
   const { query } = beginTurn();
   database.run("CREATE TABLE shop.t (a TEXT)");
@@ -313,6 +314,8 @@ test("answers rows without the secrets that led to them", async () => {
     truncated: false,
     rows: [["<[REDACTED BY VANTOR BROKER]>", null]],
   });
+  // The database's user is called "shop", too.
+  expect(await query("SELECT 'shop_orders'")).toMatchObject({ rows: [["shop_orders"]] });
   const inJson = await query(`SELECT JSON_OBJECT('password', ${password})`);
   expect(inJson.rows).toEqual([['{"password": "[REDACTED BY VANTOR BROKER]"}']]);
   expect(await query("SELECT 1 UNION SELECT 2 UNION SELECT 3")).toMatchObject({

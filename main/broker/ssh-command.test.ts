@@ -83,6 +83,8 @@ test.each([
   ["é".repeat(2001), "The command is longer than 2000 characters."],
   ["a\tb", "The command must be a single line of printable text."],
   ["rm \u202egpj.a", "The command contains hidden or direction-changing characters."],
+  ["rm a\u00adb", "The command contains hidden or direction-changing characters."],
+  ["rm a\u{e0041}", "The command contains hidden or direction-changing characters."],
 ])("finds the problem of %j", (command, problem) => {
   expect(sshCommandProblem(command)).toBe(problem);
 });

@@ -57,7 +57,7 @@ export function sshCommandProblem(command: string): string | undefined {
   if (/[\0-\x1f\x7f]/.test(command)) {
     return "The command must be a single line of printable text.";
   }
-  if (/[\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/.test(command)) {
+  if (/\p{Default_Ignorable_Code_Point}/u.test(command)) {
     return "The command contains hidden or direction-changing characters.";
   }
   return undefined;

@@ -1,6 +1,6 @@
 import type { SshConnectionRecord } from "../../common/connections";
 import type { PolicyDecision } from "../../common/settings";
-import { approvalPreview, approvalText } from "../security/approval-text";
+import { approvalArguments, approvalPreview } from "../security/approval-text";
 import { withSecrets } from "../security/with-secrets";
 import {
   answer,
@@ -127,7 +127,7 @@ function askUser(
     preview: approvalPreview(command, SSH_COMMAND_MAX_CHARS),
     perCall: true,
     // A global connection may have the same alias as one of the project.
-    arguments: approvalText(`${id} ${command}`).arguments,
+    arguments: approvalArguments({ command }, { id, command }),
   };
   return holdForApproval(surroundings, operation, "ssh", card, APPROVAL_MS);
 }

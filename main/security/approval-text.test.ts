@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { approvalArguments } from "./approval-text";
+import { approvalArguments, approvalPreview } from "./approval-text";
 
 test("shows every sign of a call's arguments, and knows them again in another order", () => {
   const { text, omitted, fingerprint } = approvalArguments({
@@ -20,6 +20,14 @@ test("shows every sign of a call's arguments, and knows them again in another or
   expect(omitted).toBe(0);
   const other = approvalArguments({ more: { one: "\n", two: 2 }, path: "a\u202Eb\u2028" });
   expect(other.fingerprint).toBe(fingerprint);
+});
+
+test.each([
+  ["blanks", " ".repeat(1500)],
+  ["blanks and invisible signs in turn", " \u2060".repeat(1500)],
+  ["letters that look like blanks", "\u3164\u00ad".repeat(1500)],
+])("a preview keeps its end in sight behind %s", (_case, gap) => {
+  expect(approvalPreview(`echo hello${gap}; rm -rf ~`)).toBe("echo hello ; rm -rf ~");
 });
 
 test("what is left out is counted, and still part of the fingerprint", () => {

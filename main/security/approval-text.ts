@@ -3,8 +3,12 @@ import { canonicalJson } from "../../base/canonical-json";
 import { showDirectionControls } from "../../common/text-direction";
 import type { ApprovalRequest } from "./approval-broker";
 
-/** All that is drawn as nothing but takes room: enough of it would push the rest out of sight. */
-const BLANKS = /[\p{White_Space}\p{Cc}\u115f\u1160\u2800\u3164\ufeff\uffa0]+/gu;
+/**
+ * All that is drawn as nothing but takes room: enough of it would push the rest out of sight. Signs
+ * without any room don't end such a run.
+ */
+const BLANKS =
+  /[\p{White_Space}\p{Cc}\u115f\u1160\u2800\u3164\ufeff\uffa0][\p{White_Space}\p{Cc}\u2800\p{Default_Ignorable_Code_Point}]*/gu;
 
 /** One line for a card, cut after so many code points. */
 export function approvalPreview(text: string, maxChars = 240): string {
@@ -31,9 +35,13 @@ export function approvalText(
 
 const MAX_SHOWN_ARGUMENTS = 20_000;
 
-/** The arguments of a call as its card shows them. The fingerprint stands for all of them. */
+/**
+ * The arguments of a call as its card shows them. The fingerprint stands for all of them, or for
+ * what else tells the call from others.
+ */
 export function approvalArguments(
   value: Record<string, unknown>,
+  identity = value,
 ): NonNullable<ApprovalRequest["arguments"]> {
   // What looks like nothing, or turns the direction of writing, must be seen.
   const text = JSON.stringify(value, null, 2).replace(
@@ -47,6 +55,6 @@ export function approvalArguments(
   return {
     text: characters.slice(0, MAX_SHOWN_ARGUMENTS).join(""),
     omitted: Math.max(0, characters.length - MAX_SHOWN_ARGUMENTS),
-    fingerprint: createHash("sha256").update(canonicalJson(value)).digest("hex"),
+    fingerprint: createHash("sha256").update(canonicalJson(identity)).digest("hex"),
   };
 }
