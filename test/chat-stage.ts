@@ -10,13 +10,9 @@ const MOUNT = `
   import { createFilePathActions } from "./chat/file-path-actions";
   import { installConfirm } from "./shell/dialogs";
   import { paintIcons } from "./shell/icons";
-  const get = (id) => document.getElementById(id);
-  get("startup-screen").remove();
+  document.getElementById("startup-screen").remove();
   paintIcons();
-  installConfirm({
-    dialog: get("vantor-confirm"), message: get("vantor-confirm-message"),
-    cancel: get("vantor-confirm-cancel"), accept: get("vantor-confirm-accept"),
-  });
+  installConfirm();
   window.told = [];
   const tell = (what) => (...details) => { told.push([what, ...details]); };
   window.chat = mountAgent({

@@ -17,18 +17,9 @@ const MOUNT = `
   import { installConfirm } from "./shell/dialogs";
   const get = (id) => document.getElementById(id);
   const parts = (ids) => Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, get(id)]));
-  installConfirm(parts({
-    dialog: "vantor-confirm", message: "vantor-confirm-message",
-    cancel: "vantor-confirm-cancel", accept: "vantor-confirm-accept",
-  }));
-  installGoToFilePicker(parts({
-    dialog: "go-to-file", title: "go-to-file-title", query: "go-to-file-query", list: "go-to-file-list",
-    empty: "go-to-file-empty",
-  }));
-  installGoToLineDialog(parts({
-    dialog: "go-to-line", title: "go-to-line-title", input: "go-to-line-input",
-    error: "go-to-line-error", cancel: "go-to-line-cancel", go: "go-to-line-go",
-  }));
+  installConfirm();
+  installGoToFilePicker();
+  installGoToLineDialog();
   window.editor = mountEditor(parts({
     crumb: "editor-crumb", tabs: "editor-tabs", previewToggle: "preview-toggle", empty: "editor-empty",
     emptyDefault: "editor-empty-default", unlock: "editor-unlock", brokerLock: "editor-broker-lock",

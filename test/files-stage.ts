@@ -7,17 +7,9 @@ const MOUNT = `
   import { mountFiles } from "./files/files-panel";
   import { installConfirm } from "./shell/dialogs";
   import { askFileName, installFileNamePrompt } from "./editor/file-name-prompt";
-  const get = (id) => document.getElementById(id);
-  const parts = (ids) => Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, get(id)]));
-  get("startup-screen").remove();
-  installConfirm(parts({
-    dialog: "vantor-confirm", message: "vantor-confirm-message",
-    cancel: "vantor-confirm-cancel", accept: "vantor-confirm-accept",
-  }));
-  installFileNamePrompt(parts({
-    dialog: "vantor-file-name", title: "vantor-file-name-title", input: "vantor-file-name-input",
-    error: "vantor-file-name-error", cancel: "vantor-file-name-cancel", save: "vantor-file-name-save",
-  }));
+  document.getElementById("startup-screen").remove();
+  installConfirm();
+  installFileNamePrompt();
   window.told = [];
   const tell = (what) => (...details) => { told.push([what, ...details]); };
   window.files = mountFiles({

@@ -9,10 +9,7 @@ async function open(script: string, answers: Record<string, (payload: never) => 
       import { installConfirm } from "./shell/dialogs";
       const get = (id) => document.getElementById(id);
       get("startup-screen").remove();
-      installConfirm({
-        dialog: get("vantor-confirm"), message: get("vantor-confirm-message"),
-        cancel: get("vantor-confirm-cancel"), accept: get("vantor-confirm-accept"),
-      });
+      installConfirm();
       ${script}
       document.body.dataset.ready = "";`,
     answers: answers as Record<string, (payload: unknown) => unknown>,

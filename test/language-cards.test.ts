@@ -9,13 +9,9 @@ import { openStage } from "./stage";
 const MOUNT = `
   import { wireLanguages } from "./start/wire-languages";
   import { installConfirm } from "./shell/dialogs";
-  const get = (id) => document.getElementById(id);
-  installConfirm({
-    dialog: get("vantor-confirm"), message: get("vantor-confirm-message"),
-    cancel: get("vantor-confirm-cancel"), accept: get("vantor-confirm-accept"),
-  });
+  installConfirm();
   document.querySelector("#startup-screen")?.remove();
-  for (let place = get("settings-language"); place; place = place.parentElement) place.hidden = false;
+  for (let place = document.getElementById("settings-language"); place; place = place.parentElement) place.hidden = false;
   wireLanguages({}, { focusedProjectId: () => null });
 `;
 

@@ -7,11 +7,7 @@ const MOUNT = `
   import { installCommandPalette } from "./shell/frame/command-palette";
   const get = (id) => document.getElementById(id);
   get("startup-screen").remove();
-  installCommandPalette({
-    dialog: get("command-palette"), title: get("command-palette-title"),
-    query: get("command-palette-query"), list: get("command-palette-list"),
-    empty: get("command-palette-empty"),
-  });
+  installCommandPalette();
   for (const id of ["bottom-panel", "bottom-tasks", "bottom-problems"]) get(id).hidden = false;
   document.documentElement.style.setProperty("--bottom-height", "560px");
   const told = [];

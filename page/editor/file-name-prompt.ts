@@ -1,13 +1,6 @@
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { createModalPrompt } from "./modal-prompt";
-
-interface FileNameElements {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  input: HTMLInputElement;
-  error: HTMLElement;
-  cancel: HTMLButtonElement;
-  save: HTMLButtonElement;
-}
 
 type AskName = (title: string, initial: string, problem: string) => Promise<string | undefined>;
 
@@ -22,20 +15,28 @@ export async function askFileName(
   return (await promptName?.(title, initial, problem)) ?? null;
 }
 
-export function installFileNamePrompt(elements: FileNameElements): void {
-  const { dialog, input, error } = elements;
+export function installFileNamePrompt(): void {
+  requireRegion(SINGLE_REGIONS.fileName);
+  const { dialog, title, input, error, cancel, save } = elements({
+    dialog: "dialog#vantor-file-name",
+    title: "#vantor-file-name-title",
+    input: "input#vantor-file-name-input",
+    error: "#vantor-file-name-error",
+    cancel: "button#vantor-file-name-cancel",
+    save: "button#vantor-file-name-save",
+  });
   const prompt = createModalPrompt<string>(dialog, input, submit);
 
   function submit() {
     prompt.close(input.value.trim() || undefined);
   }
 
-  elements.save.addEventListener("click", submit);
-  elements.cancel.addEventListener("click", () => prompt.close());
+  save.addEventListener("click", submit);
+  cancel.addEventListener("click", () => prompt.close());
 
-  promptName = (title, initial, problem) =>
+  promptName = (heading, initial, problem) =>
     prompt.ask(() => {
-      elements.title.textContent = title;
+      title.textContent = heading;
       input.value = initial;
       error.textContent = problem;
       error.hidden = problem === "";

@@ -1,16 +1,10 @@
 import type { QuickOpenEntry } from "../../common/quick-open";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { fileIcon, resolveFileIcon } from "../shell/file-icons";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { fileNameOf } from "./document-session";
 import { createModalPrompt } from "./modal-prompt";
-
-interface GoToFileElements {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  query: HTMLInputElement;
-  list: HTMLElement;
-  empty: HTMLElement;
-}
 
 type Search = (query: string) => Promise<QuickOpenEntry[]>;
 
@@ -31,13 +25,15 @@ function moveGoToFileSelection(index: number, delta: number, length: number): nu
   return clampGoToFileSelection(from + delta, length);
 }
 
-export function installGoToFilePicker({
-  dialog,
-  title,
-  query,
-  list,
-  empty,
-}: GoToFileElements): void {
+export function installGoToFilePicker(): void {
+  requireRegion(SINGLE_REGIONS.goToFile);
+  const { dialog, title, query, list, empty } = elements({
+    dialog: "dialog#go-to-file",
+    title: "#go-to-file-title",
+    query: "input#go-to-file-query",
+    list: "#go-to-file-list",
+    empty: "#go-to-file-empty",
+  });
   const prompt = createModalPrompt<QuickOpenEntry>(dialog, query, choose);
   let search: Search = async () => [];
   let found: QuickOpenEntry[] = [];

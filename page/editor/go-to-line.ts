@@ -1,13 +1,6 @@
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { createModalPrompt } from "./modal-prompt";
-
-interface GoToLineElements {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  input: HTMLInputElement;
-  error: HTMLElement;
-  cancel: HTMLButtonElement;
-  go: HTMLButtonElement;
-}
 
 interface LineRequest {
   lineCount: number;
@@ -30,8 +23,16 @@ export function clampGoToLine(line: number, lineCount: number): number {
   return Math.max(1, Math.min(line, lineCount));
 }
 
-export function installGoToLineDialog(elements: GoToLineElements): void {
-  const { dialog, title, input, error, cancel, go } = elements;
+export function installGoToLineDialog(): void {
+  requireRegion(SINGLE_REGIONS.goToLine);
+  const { dialog, title, input, error, cancel, go } = elements({
+    dialog: "dialog#go-to-line",
+    title: "#go-to-line-title",
+    input: "input#go-to-line-input",
+    error: "#go-to-line-error",
+    cancel: "button#go-to-line-cancel",
+    go: "button#go-to-line-go",
+  });
   const prompt = createModalPrompt<number>(dialog, input, submit);
   let lineCount = 1;
 

@@ -1,21 +1,9 @@
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "./element";
+import { elements } from "./elements";
 import { createModalQuestion } from "./modal-question";
+import { requireRegion, SINGLE_REGIONS } from "./page-regions";
 import { createYesNoQuestion } from "./yes-no-question";
-
-interface ConfirmElements {
-  dialog: HTMLDialogElement;
-  message: HTMLElement;
-  cancel: HTMLButtonElement;
-  accept: HTMLButtonElement;
-}
-
-interface ChoiceElements {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  list: HTMLElement;
-  cancel: HTMLButtonElement;
-}
 
 interface ChoiceOption {
   id: string;
@@ -53,7 +41,14 @@ export async function askChoice(
   return choose?.(title, options, search);
 }
 
-export function installConfirm({ message, ...parts }: ConfirmElements): void {
+export function installConfirm(): void {
+  requireRegion(SINGLE_REGIONS.confirm);
+  const { message, ...parts } = elements({
+    dialog: "dialog#vantor-confirm",
+    message: "#vantor-confirm-message",
+    cancel: "button#vantor-confirm-cancel",
+    accept: "button#vantor-confirm-accept",
+  });
   const question = createYesNoQuestion(parts);
   isConfirmOpen = question.isOpen;
   confirm = (text, acceptLabel, kind) =>
@@ -64,7 +59,14 @@ export function installConfirm({ message, ...parts }: ConfirmElements): void {
     });
 }
 
-export function installChoice({ dialog, title, list, cancel }: ChoiceElements): void {
+export function installChoice(): void {
+  requireRegion(SINGLE_REGIONS.choice);
+  const { dialog, title, list, cancel } = elements({
+    dialog: "dialog#lsp-locations",
+    title: "#lsp-locations-title",
+    list: "#lsp-locations-list",
+    cancel: "button#lsp-locations-cancel",
+  });
   const question = createModalQuestion<string>(dialog);
   let heading = "";
   let query = "";

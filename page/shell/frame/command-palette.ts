@@ -1,18 +1,12 @@
 import { el } from "../element";
+import { elements } from "../elements";
 import { createModalQuestion } from "../modal-question";
+import { requireRegion, SINGLE_REGIONS } from "../page-regions";
 import {
   type CommandPaletteContext,
   filterCorvendexCommands,
   type PickerRow,
 } from "./palette-commands";
-
-interface CommandPaletteElements {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  query: HTMLInputElement;
-  list: HTMLElement;
-  empty: HTMLElement;
-}
 
 export interface PickerRequest {
   title: string;
@@ -49,8 +43,15 @@ export function askCommandPalette(
   });
 }
 
-export function installCommandPalette(elements: CommandPaletteElements): void {
-  const { dialog, title, query, list, empty } = elements;
+export function installCommandPalette(): void {
+  requireRegion(SINGLE_REGIONS.commandPalette);
+  const { dialog, title, query, list, empty } = elements({
+    dialog: "dialog#command-palette",
+    title: "#command-palette-title",
+    query: "input#command-palette-query",
+    list: "#command-palette-list",
+    empty: "#command-palette-empty",
+  });
   const question = createModalQuestion<string>(dialog);
   let rows: readonly PickerRow[] = [];
   let rowsFor: PickerRequest["rows"] = () => [];
