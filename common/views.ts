@@ -20,6 +20,8 @@ export interface BrowserTabState extends BrowserGrants {
   title: string;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** An installed Vantor offers none. */
+  hasDevTools: boolean;
 }
 
 /** Told to the window whose page has opened the tab. */

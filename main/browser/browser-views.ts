@@ -25,6 +25,7 @@ export interface BrowserTab {
 
 export interface BrowserHostInput {
   views: EmbeddedViews;
+  hasDevTools?: boolean;
   emit(window: DesktopWindow, event: BrowserEvent): void;
   onTabClosed(id: string): void;
 }
@@ -37,7 +38,7 @@ export type BrowserHost = ReturnType<typeof createBrowserHost>;
 
 /** The browser tabs of all windows. Each tells its own window what becomes of it. */
 export function createBrowserHost(input: BrowserHostInput) {
-  const { views, emit } = input;
+  const { views, hasDevTools = false, emit } = input;
   const tabs = new Map<string, BrowserTab>();
   /** Agents get the tab that was shown last when they name none. */
   let activeId: string | undefined;
@@ -59,12 +60,12 @@ export function createBrowserHost(input: BrowserHostInput) {
   }
 
   function tellState(tab: BrowserTab) {
-    tell(tab, { kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants });
+    tell(tab, { kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants, hasDevTools });
   }
 
   /** The tab of this id, made when there is none yet. Nothing when it is closed meanwhile. */
   async function open(sender: Sender, id: string): Promise<BrowserTab | undefined> {
-    const view = await placed.open(sender, { kind: "tab", id });
+    const view = await placed.open(sender, { kind: "tab", id, hasDevTools });
     const known = tabs.get(id);
     if (known || !placed.has(sender, id) || !sender.window) return known;
     const tab = createTab(id, sender.window, view);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { type Lazy, lazy } from "../../base/lazy";
 import { quietly } from "../../base/quietly";
 import { BROWSER_EVENT_CHANNEL } from "../../bridge/channels";
+import { isPackaged } from "../core/build-facts";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";
 import { createAgentCalls } from "./agent-calls";
@@ -37,6 +38,7 @@ export function createBrowserServices(
   const requireBrowserHost = lazy(() =>
     createBrowserHost({
       views: desktop.views,
+      hasDevTools: !isPackaged,
       emit: (window, event) => void window.send(BROWSER_EVENT_CHANNEL, event),
       onTabClosed: (id) => void quietly(() => uploads.removeCopies(id)),
     }),

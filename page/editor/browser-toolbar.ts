@@ -85,6 +85,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     back.disabled = !canGoBack;
     forward.disabled = !canGoForward;
     external.disabled = isBlank;
+    inspect.hidden = !state?.hasDevTools;
     paintAddress(isBlank ? "" : url);
     shared.box.checked = state?.shared ?? false;
     control.box.checked = state?.control ?? false;
