@@ -23,12 +23,13 @@ export function createSessionList(
   const rows = new Map<string, ReturnType<typeof createRow>>();
 
   function createRow(id: string) {
-    const name = el("span", { className: "truncate" });
+    const numeral = el("span", {});
+    const name = el("span", { className: "terminal-session-name" });
     const choose = el(
       "button",
       { type: "button", className: "terminal-session-select", onclick: () => select(id) },
       icon("terminal"),
-      name,
+      el("span", { className: "truncate" }, numeral, name),
     );
     choose.addEventListener("keydown", (event) => {
       if (event.key !== "F2") return;
@@ -45,10 +46,13 @@ export function createSessionList(
     const item = el("li", { className: "terminal-session" }, choose, remove);
 
     function paint({ session, number, color }: SessionInPanel) {
-      const text = `${number}: ${session.name}${session.state === "exited" ? " (Exited)" : ""}`;
+      const named = `: ${session.name}${session.state === "exited" ? " (Exited)" : ""}`;
+      const text = number + named;
       const isSelected = id === state.selectedId;
-      name.textContent = text;
+      numeral.textContent = String(number);
+      name.textContent = named;
       choose.title = text;
+      choose.ariaLabel = text;
       choose.ariaPressed = String(isSelected);
       remove.ariaLabel = `Close ${text}`;
       remove.title = `Close ${text}`;
