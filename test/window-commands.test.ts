@@ -172,6 +172,21 @@ test("changes what the centre shows", async () => {
   await page.waitForSelector("#tree:focus");
 });
 
+test("fades the settings' list only towards what can be scrolled to", async () => {
+  const { page } = app;
+  const list = page.locator(".settings-nav");
+  const fades = () =>
+    list.evaluate((element) =>
+      ["start", "end"].map((end) => getComputedStyle(element).getPropertyValue(`--fade-${end}`)),
+    );
+  await page.setViewportSize({ width: 1200, height: 760 });
+  await page.click("#title-settings");
+  await page.click("[data-settings=advanced]");
+  await expect.poll(fades).toEqual(["32px", "0px"]);
+  await page.setViewportSize({ width: 1920, height: 900 });
+  await expect.poll(fades).toEqual(["0px", "0px"]);
+});
+
 test("brings on screen what a command is about", async () => {
   const { page } = app;
   const choose = async (command: string) => {
