@@ -1,4 +1,5 @@
 import { type CursorConnection, isCursorConnection } from "../../common/provider-snapshots";
+import { el } from "../shell/element";
 import { createModelList, modelPatch } from "./model-list";
 import { type CardHooks, createProviderCard } from "./provider-card";
 
@@ -22,7 +23,7 @@ export function mountCursorCard(hooks: CardHooks) {
   function paint(view: CursorConnection) {
     const { installed, connected, pending, note, models, families } = view;
     shown = view;
-    card.part("note").textContent = note;
+    card.part("note").replaceChildren(...withCode(note));
     card.part("note").hidden = note === "";
     card.button("sign-in").disabled = !installed || connected || pending;
     card.button("sign-out").disabled = !connected;
@@ -44,3 +45,7 @@ export function mountCursorCard(hooks: CardHooks) {
   card.onOpen("usage", agent.cursorAccountUsage);
   return card;
 }
+
+/** What stands in backquotes is code. */
+const withCode = (text: string) =>
+  text.split("`").map((piece, index) => (index % 2 === 0 ? piece : el("code", {}, piece)));
