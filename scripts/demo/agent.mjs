@@ -24,7 +24,7 @@ await brew(tea.seconds, (left) => process.stdout.write(formatTime(left)));
 \`\`\`
 
 \`\`\`mermaid
-flowchart LR
+flowchart TD
   A[cli.js] -->|name| B[teas.js]
   B -->|seconds| C[timer.js]
   C -->|tick| A
