@@ -78,8 +78,13 @@ test("a quit while the window is still opening is no failure", async () => {
   const env = { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "", XDG_CONFIG_HOME: home };
   const app = spawn(process.execPath, [join(outFolder, "main/main.mjs")], { env });
   app.stdout.on("data", (text) => String(text).includes("userData") && app.kill());
+  let complaints = "";
+  app.stderr.on("data", (text) => {
+    complaints += text;
+  });
   const code = await new Promise((resolve) => app.on("exit", resolve));
   expect(code).toBe(0);
+  expect(complaints).not.toContain("could not be placed");
 });
 
 test("a start while the last one is still quitting, with a browser that hangs, opens the window", async () => {
