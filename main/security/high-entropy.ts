@@ -86,8 +86,11 @@ function isMadeOfWords(token: string): boolean {
   );
 }
 
-/** An assigned value that is not just a word or a number. */
-export function liveLookingValue(assigned: string): boolean {
+/**
+ * An assigned value that is not just a word or a number. `isWhole`: nothing of an expression
+ * follows it.
+ */
+export function liveLookingValue(assigned: string, isWhole = false): boolean {
   // What follows belongs to a link in Markdown, or to a function's type.
   const value = assigned.replace(/\)\]\(.*$|\):$/, "");
   const classes = [/[a-z]/, /[A-Z]/, /[0-9]/, /[^A-Za-z0-9_-]/];
@@ -97,6 +100,7 @@ export function liveLookingValue(assigned: string): boolean {
     !obviousPlaceholder(value) &&
     !isOrdinaryId(value) &&
     !SOURCE_CODE.some((pattern) => pattern.test(value)) &&
+    !(CALL_OR_ITEM.test(value) && !(isWhole && isWordWithBrackets(value))) &&
     !isPath(value)
   );
 }
@@ -107,11 +111,26 @@ const SOURCE_CODE = [
   /^`?\$\{[^}]+\}|^\/.+\/[a-z]*$/,
   // Names and brackets without a digit: `entry.getPassword()`.
   /^[A-Za-z_$.?:()[\]<>{}|]+$/,
-  // A call or an item: `str(uuid4())`, `z.string().min(8)`, `tokens[0]`.
-  /^[\w$.]+\(.*\)$|^\W?(?=[\w$.:>-]*[([])[\w$.:>-]*?[a-z]{4}/,
   // `this->secret1`, and the second half of `Token::Reader2`.
   /^\w+->|^:[A-Za-z]{6}/,
 ];
+
+/** `str(uuid4())`, `z.string().min(8)`, `tokens[0]`. */
+const CALL_OR_ITEM = /^[\w$.]+\(.*\)$|^\W?(?=[\w$.:>-]*[([])[\w$.:>-]*?[a-z]{4}/;
+
+const CLOSING: Record<string, string> = { "(": ")", "[": "]", "{": "}" };
+
+/** People choose `Coffee(2019)$`. Code ends in its bracket, or goes on with a part of the result. */
+function isWordWithBrackets(value: string): boolean {
+  if (/[)\]}]$|[)\]}](?:[.([]|->|::)/.test(value)) return false;
+  const awaited: string[] = [];
+  for (const sign of value) {
+    const closing = CLOSING[sign];
+    if (closing) awaited.push(closing);
+    else if (")]}".includes(sign) && awaited.pop() !== sign) return false;
+  }
+  return awaited.length === 0;
+}
 
 /** The place of a key, like `~/.ssh/id_ed25519`. */
 function isPath(value: string): boolean {

@@ -100,13 +100,16 @@ function byPattern(
   id: string,
   pattern: RegExp,
   hides: Hides = "value",
-  accepts: (value: string) => boolean = notPlaceholder,
+  accepts: (value: string, isWhole: boolean) => boolean = notPlaceholder,
 ): Detector {
   function* find(line: string): Generator<Match> {
     for (const match of line.matchAll(pattern)) {
       const value = match[1] ?? match[0];
       const end = match.index + match[0].length;
-      if (accepts(value)) yield { value, start: end - value.length, end, hides };
+      const start = end - value.length;
+      const [quote = ""] = /["']/.exec(line.charAt(start - 1)) ?? [];
+      const isWhole = line.charAt(end) === quote;
+      if (accepts(value, isWhole)) yield { value, start, end, hides };
     }
   }
   return { id, trace: pattern, find };
@@ -159,9 +162,11 @@ function splitLines(text: string): string[] {
 
 const URL_SCHEME = /(?:https?|postgres(?:ql)?|mysql|mongodb(?:\+srv)?|redis|amqps?):\/\//gi;
 
-/** A port or a template's gap: `http://localhost:8080/@fs/`, `mysql://${user}:${password}@db`. */
-const NO_PASSWORD =
-  /\d{1,5}[/?#"'`)]|[$#]?\{[^@]{1,200}\}[/?#"'`)@]|(?:\$[A-Z_]{1,99}|\$[a-z_]{1,99}|<[^@]{1,99}>|%s)@/y;
+/** `http://localhost:8080/@fs/`. An address of a database has its password there. */
+const PORT = /\d{1,5}[/?#"'`)]/y;
+
+/** A template's gap: `mysql://${user}:${password}@db`. */
+const GAP = /[$#]?\{[^@]{1,200}\}[/?#"'`)@]|(?:\$[A-Z_]{1,99}|\$[a-z_]{1,99}|<[^@]{1,99}>|%s)@/y;
 
 /** `scheme://user:password@host`, up to the next blank. */
 function* credentialUrls(line: string): Generator<Match> {
@@ -174,8 +179,10 @@ function* credentialUrls(line: string): Generator<Match> {
       if (at < user.lastIndex) at = word.indexOf("@", user.lastIndex);
       // Nor is there one for any later scheme of this word.
       if (at < 0 || at === word.length - 1) break;
-      NO_PASSWORD.lastIndex = user.lastIndex;
-      if (at === user.lastIndex || NO_PASSWORD.test(word)) continue;
+      PORT.lastIndex = user.lastIndex;
+      GAP.lastIndex = user.lastIndex;
+      const isPort = /^http/i.test(scheme[0]) && PORT.test(word);
+      if (at === user.lastIndex || isPort || GAP.test(word)) continue;
       const value = word.slice(scheme.index);
       const start = index + scheme.index;
       if (notPlaceholder(value)) yield { value, start, end: index + word.length, hides: "value" };
