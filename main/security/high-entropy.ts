@@ -134,7 +134,10 @@ function isWordWithBrackets(value: string): boolean {
 
 /** The place of a key, like `~/.ssh/id_ed25519`. */
 function isPath(value: string): boolean {
-  return /^(?:~|\.\.?)?\/[\w.-]+\//.test(value) && !value.split("/").some(liveLookingValue);
+  return (
+    /^(?:~|\.\.?)?\/[\w.-]+\//.test(value) &&
+    !value.split("/").some((part) => liveLookingValue(part))
+  );
 }
 
 /** Record ids and digests. */
