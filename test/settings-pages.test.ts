@@ -53,11 +53,10 @@ test("what is stored late leaves alone what is being typed", async () => {
     script: `
       import { mountAppearance } from "./shell/frame/appearance-page";
       import { createThemeShow } from "./shell/frame/theme";
-      const theme = document.getElementById("theme");
-      const settings = theme.closest("[data-settings-page]");
+      const settings = document.getElementById("theme").closest("[data-settings-page]");
       settings.hidden = false;
       document.body.replaceChildren(settings);
-      await mountAppearance({ theme, showTheme: createThemeShow(theme), fallbackTheme: "dark" });
+      await mountAppearance({ showTheme: createThemeShow(), fallbackTheme: "dark" });
       document.body.dataset.ready = "";
     `,
     answers: {

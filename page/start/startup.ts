@@ -5,12 +5,7 @@ import { mountAppearance } from "../shell/frame/appearance-page";
 import { createThemeShow } from "../shell/frame/theme";
 import { showTruncatedText } from "../shell/frame/truncated-text";
 import { paintIcons } from "../shell/icons";
-import {
-  PANEL_REGIONS,
-  requireElement,
-  requireRegion,
-  WINDOW_REGIONS,
-} from "../shell/page-regions";
+import { PANEL_REGIONS, requireRegion, WINDOW_REGIONS } from "../shell/page-regions";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
 import { createSubagentPolicy } from "./subagent-policy";
@@ -60,8 +55,7 @@ export async function startPage(): Promise<void> {
 
   const workspace = createWorkspace(panels);
   const editorPreferences = createEditorPreferences(panels);
-  const themeSelect = requireElement("select#theme");
-  const showTheme = createThemeShow(themeSelect);
+  const showTheme = createThemeShow();
   wireEditor(panels, workspace, editorPreferences.commit);
   wireSafeguard(panels);
   wireChat(panels, workspace);
@@ -84,7 +78,7 @@ export async function startPage(): Promise<void> {
 
   showTheme(settings.theme);
   editorPreferences.bindEditorSettings(settings);
-  await mountAppearance({ theme: themeSelect, showTheme, fallbackTheme: settings.theme });
+  await mountAppearance({ showTheme, fallbackTheme: settings.theme });
 
   wireShell(panels, workspace, editorPreferences.toggleWordWrap, settings.shell);
   wireStatusStrip(panels);

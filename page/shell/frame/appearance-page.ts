@@ -1,7 +1,7 @@
 import { isOneOf } from "../../../common/checks";
 import { type Appearance, type ThemeChoice, themes } from "../../../common/settings";
 import { el } from "../element";
-import { findElement } from "../page-regions";
+import { findElement, requireElement } from "../page-regions";
 import { parseAccent } from "./accent-colors";
 import {
   appearanceStyles,
@@ -10,8 +10,7 @@ import {
 } from "./appearance-styles";
 import { currentTheme, type ResolvedTheme, type ShowTheme } from "./theme";
 
-interface AppearanceInput {
-  theme: HTMLSelectElement;
+interface AppearanceHooks {
   showTheme: ShowTheme;
   /** Shown when the stored appearance can't be read. */
   fallbackTheme: ThemeChoice;
@@ -33,7 +32,8 @@ const SIZE_FIELDS = {
 type Field = keyof typeof TEXT_FIELDS | keyof typeof SIZE_FIELDS;
 
 /** The Appearance page, and with it the user's colours, fonts and sizes on the whole window. */
-export async function mountAppearance({ theme, showTheme, fallbackTheme }: AppearanceInput) {
+export async function mountAppearance({ showTheme, fallbackTheme }: AppearanceHooks) {
+  const theme = requireElement("select#theme");
   const fields = new Map<Field, HTMLInputElement>();
   for (const [field, id] of Object.entries({ ...TEXT_FIELDS, ...SIZE_FIELDS })) {
     fields.set(field as Field, required(findElement(`input#${id}`)));

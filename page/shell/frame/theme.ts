@@ -1,4 +1,5 @@
 import type { ThemeChoice } from "../../../common/settings";
+import { requireElement } from "../page-regions";
 
 export type ResolvedTheme = "dark" | "light";
 type ApplyTheme = (preference: ThemeChoice) => () => void;
@@ -31,7 +32,8 @@ const applyTheme: ApplyTheme = (preference) => {
 };
 
 /** Shows one theme at a time, in the window and in the control that chooses it. */
-export function createThemeShow(control: HTMLSelectElement): ShowTheme {
+export function createThemeShow(): ShowTheme {
+  const control = requireElement("select#theme");
   let stopFollowing: ReturnType<ApplyTheme> | undefined;
   return (theme) => {
     control.value = theme;
