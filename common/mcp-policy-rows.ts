@@ -1,6 +1,6 @@
 import { isOneOf } from "./checks";
 import type { PolicyRuleView, SecurityPolicyView } from "./security-policy";
-import { POLICY_DECISIONS, type PolicyDecision } from "./settings";
+import { DECISION_LABELS, POLICY_DECISIONS, type PolicyDecision } from "./settings";
 
 const MCP_POLICY_ROWS = [
   ...(["mcp.external", "mcp.read", "mcp.write", "mcp.delete", "mcp.unknown"] as const),
@@ -12,11 +12,9 @@ export const MCP_READ_AUTO_LABEL = "Automatically allow verified read tools";
 /** Which decision governs an action, and who made it. */
 export interface McpPolicyRow {
   actionId: (typeof MCP_POLICY_ROWS)[number];
-  decision: "Allow" | "Ask" | "Block";
+  decision: (typeof DECISION_LABELS)[PolicyDecision];
   source: "Personal" | "Team Policy" | "Default" | "Unavailable";
 }
-
-const TITLES = { allow: "Allow", ask: "Ask", block: "Block" } as const;
 
 /** Without a policy everything counts as blocked. */
 export function resolvedMcpPolicyRows(
@@ -26,7 +24,7 @@ export function resolvedMcpPolicyRows(
   return MCP_POLICY_ROWS.map((actionId) => {
     const rule = rules.find((each) => each.actionId === actionId);
     return rule && isReadable(rule)
-      ? { actionId, decision: TITLES[rule.effective], source: sourceOf(rule) }
+      ? { actionId, decision: DECISION_LABELS[rule.effective], source: sourceOf(rule) }
       : { actionId, decision: "Block", source: "Unavailable" };
   });
 }

@@ -22,6 +22,7 @@ export const PROVIDER_NAMES: Record<ProviderId, string> = {
 
 export const POLICY_DECISIONS = ["allow", "ask", "block"] as const;
 export type PolicyDecision = (typeof POLICY_DECISIONS)[number];
+export const DECISION_LABELS = { allow: "Allow", ask: "Ask", block: "Block" } as const;
 
 /** 0: never. */
 export const IDLE_LOCK_MINUTE_OPTIONS = [0, 5, 15, 30, 60] as const;

@@ -214,7 +214,10 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   await page.getByText("That preference cannot widen the policy.").waitFor();
   await expect.poll(() => push.inputValue()).toBe("ask");
   const force = page.getByLabel("My preference for Force push / reset hard");
-  await expect.poll(() => force.locator("option").allTextContents()).toEqual(["block"]);
+  await expect.poll(() => force.locator("option").allTextContents()).toEqual(["Block"]);
+
+  const pushRow = page.locator(".settings-row", { has: push });
+  expect(await pushRow.textContent()).toContain("No effect yet");
 
   const safeguard = page.getByRole("checkbox", { name: "Secret Safeguard" });
   await safeguard.click();

@@ -8,13 +8,16 @@ export type PolicyChoices = ReadonlyMap<string, PolicyDecision>;
 
 const NO_CHOICES: PolicyChoices = new Map();
 
+const NEVER_ASKED = "No effect yet: nothing in Vantor asks for this.";
+const READ_ALONE = "No effect yet: agents can only read from databases.";
+
 export const POLICY_DOMAINS: readonly PolicyDomain[] = [
   domain("git", "Git", "Guarded", [
-    ["status", "Status / diff / fetch", "allow"],
+    ["status", "Status / diff / fetch", "allow", undefined, NEVER_ASKED],
     ["commit", "Commit / merge / rebase", "ask"],
-    ["push", "Push", "ask"],
-    ["force", "Force push / reset hard", "block", "block"],
-    ["delete-remote", "Delete remote branch", "block", "block"],
+    ["push", "Push", "ask", undefined, NEVER_ASKED],
+    ["force", "Force push / reset hard", "block", "block", NEVER_ASKED],
+    ["delete-remote", "Delete remote branch", "block", "block", NEVER_ASKED],
   ]),
   domain("filesystem", "Filesystem", "Controlled", [
     ["read", "Read", "allow"],
@@ -27,17 +30,17 @@ export const POLICY_DOMAINS: readonly PolicyDomain[] = [
   ]),
   domain("database", "Database", "Read-first", [
     ["discover", "Discover / SELECT", "allow"],
-    ["mutate", "INSERT / UPDATE / DELETE", "ask"],
-    ["procedure", "Stored procedures", "ask"],
-    ["ddl", "CREATE / ALTER / DROP", "block", "block"],
-    ["grant", "GRANT / admin", "block", "block"],
+    ["mutate", "INSERT / UPDATE / DELETE", "ask", undefined, READ_ALONE],
+    ["procedure", "Stored procedures", "ask", undefined, READ_ALONE],
+    ["ddl", "CREATE / ALTER / DROP", "block", "block", READ_ALONE],
+    ["grant", "GRANT / admin", "block", "block", READ_ALONE],
   ]),
   domain("shell", "Shell", "Ask-before-change", [
-    ["inspect", "Read logs / inspect processes", "allow"],
+    ["inspect", "Read logs / inspect processes", "allow", undefined, NEVER_ASKED],
     ["restart", "Write / restart", "ask"],
-    ["install", "Install packages", "ask"],
-    ["sudo", "Generic sudo", "block", "block"],
-    ["disk", "Firewall / reboot / disk", "block", "block"],
+    ["install", "Install packages", "ask", undefined, NEVER_ASKED],
+    ["sudo", "Generic sudo", "block", "block", NEVER_ASKED],
+    ["disk", "Firewall / reboot / disk", "block", "block", NEVER_ASKED],
   ]),
   domain("browser", "Browser", "Shared-by-user", [
     ["observe", "Observe shared browser tabs", "allow"],

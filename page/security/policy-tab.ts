@@ -3,7 +3,7 @@ import type {
   PolicyRuleView,
   SecurityPolicyView,
 } from "../../common/security-policy";
-import type { PolicyDecision } from "../../common/settings";
+import { DECISION_LABELS, type PolicyDecision } from "../../common/settings";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { settingsError } from "../shell/error-texts";
@@ -164,7 +164,9 @@ function createRuleRow(
   return {
     element: el("div", { className: "settings-row" }, text, select),
     paint({ choices, effective }: PolicyRuleView) {
-      select.replaceChildren(...choices.map((choice) => el("option", { value: choice }, choice)));
+      select.replaceChildren(
+        ...choices.map((choice) => el("option", { value: choice }, DECISION_LABELS[choice])),
+      );
       select.value = effective;
       select.disabled = choices.length === 1;
     },

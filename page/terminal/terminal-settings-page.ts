@@ -1,4 +1,4 @@
-import { POLICY_DECISIONS, type PolicyDecision } from "../../common/settings";
+import { DECISION_LABELS, POLICY_DECISIONS, type PolicyDecision } from "../../common/settings";
 import type { TerminalProfile, TerminalProfileCatalog } from "../../common/terminal";
 import {
   TERMINAL_CHOICES,
@@ -139,7 +139,9 @@ export function mountTerminalSettings(state: PanelState, hooks: SettingsHooks) {
     const policy = el(
       "select",
       { ariaLabel: `${name} agent policy` },
-      ...["block", "ask", "allow"].map((each) => el("option", { value: each }, each)),
+      ...(["block", "ask", "allow"] as const).map((each) =>
+        el("option", { value: each }, DECISION_LABELS[each]),
+      ),
     );
     policy.value = agentPolicy;
     policy.addEventListener("change", () => {
