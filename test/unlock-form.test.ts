@@ -6,23 +6,12 @@ declare const unlockForm: { show(status: { state: string }): void };
 
 const SCRIPT = `
   import { mountBrokerUnlock } from "./security/unlock-form";
-  const get = (name) => document.getElementById("editor-unlock" + name);
   document.getElementById("startup-screen").remove();
-  window.unlockForm = mountBrokerUnlock(
-    {
-      form: get(""), passphrase: get("-passphrase"), submit: get("-submit"), status: get("-status"),
-      notice: get("-notice"),
-      absent: {
-        subtitle: get("-subtitle"), unlockRow: get("-row"), createRow: get("-create-row"),
-        create: get("-create"),
-      },
-    },
-    {
-      setLocked: (locked) => { get("").hidden = !locked; },
-      onUnlocked: () => { document.body.dataset.unlocked = ""; },
-      onCreate: () => undefined,
-    },
-  );
+  window.unlockForm = mountBrokerUnlock({
+    setLocked: (locked) => { document.getElementById("editor-unlock").hidden = !locked; },
+    onUnlocked: () => { document.body.dataset.unlocked = ""; },
+    openKeyring: () => undefined,
+  });
   document.body.dataset.ready = "";
 `;
 

@@ -6,6 +6,7 @@ import {
 } from "../../common/safeguard-findings";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { leaveFocus } from "../shell/keep-focus";
 import { groupSafeguardFindings } from "./finding-groups";
 import {
@@ -16,15 +17,6 @@ import {
   type OpenFinding,
 } from "./folder-report";
 import type { CommitReviewSession, ReviewStepOutcome, StagingReviewSession } from "./reviews";
-
-export interface SafeguardParts {
-  notice: HTMLElement;
-  message: HTMLElement;
-  view: HTMLButtonElement;
-  dismiss: HTMLButtonElement;
-  dialog: HTMLDialogElement;
-  body: HTMLElement;
-}
 
 type Step = () => Promise<ReviewStepOutcome>;
 
@@ -59,8 +51,15 @@ const REVIEW_TEXTS = {
  * Says that granted folders hold credentials, and shows them in a dialog. The same dialog has the
  * files that git holds back from staging or committing.
  */
-export function mountSafeguardScope(parts: SafeguardParts, openFinding: OpenFinding) {
-  const { notice, message, dialog, body } = parts;
+export function mountSafeguardScope(openFinding: OpenFinding) {
+  const { notice, message, dialog, body, ...parts } = elements({
+    notice: "#safeguard-notice",
+    message: "#safeguard-notice-message",
+    view: "button#safeguard-notice-view",
+    dismiss: "button#safeguard-notice-dismiss",
+    dialog: "dialog#safeguard-report-dialog",
+    body: "#safeguard-report-body",
+  });
   const { safeguardScope } = vantor;
   let reports: ScopeFolderReport[] = [];
   let review: ShownReview | undefined;

@@ -6,6 +6,7 @@ import type {
   SecretPlace,
 } from "../../common/keyring";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { settingsError } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 import { userText } from "../shell/user-text";
@@ -21,22 +22,6 @@ import {
   UNAVAILABLE_TAB,
 } from "./key-pair-texts";
 
-export interface KeyringParts {
-  tabs: HTMLElement;
-  add: HTMLButtonElement;
-  importEnv: HTMLButtonElement;
-  list: HTMLElement;
-  notice: HTMLElement;
-  error: HTMLElement;
-  dialogHost: HTMLElement;
-  /** A second set of controls, never displayed: for scripts that drive the window. */
-  status: HTMLElement;
-  passphrase: HTMLInputElement;
-  create: HTMLButtonElement;
-  unlock: HTMLButtonElement;
-  lock: HTMLButtonElement;
-}
-
 const STATE_LABELS: Record<KeyringState, string> = {
   absent: "Vault not created",
   locked: "Vault locked",
@@ -48,7 +33,22 @@ const STATE_LABELS: Record<KeyringState, string> = {
 const keyOf = ({ scope, projectId, name }: KeyringEntry) => [scope, projectId, name].join("\n");
 
 /** The keyring's secrets, one scope at a time. It never receives a value. */
-export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStatus) => void) {
+export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
+  const parts = elements({
+    tabs: "#keyring-tabs",
+    add: "button#keyring-add",
+    importEnv: "button#keyring-import",
+    list: "#keyring-list",
+    notice: "#keyring-notice",
+    error: "#keyring-error",
+    dialogHost: "#keyring-dialogs",
+    /** From here on a second set of controls, never displayed: for scripts that drive the window. */
+    status: "#keyring-status",
+    passphrase: "input#keyring-passphrase",
+    create: "button#keyring-create",
+    unlock: "button#keyring-unlock",
+    lock: "button#keyring-lock",
+  });
   const { keyring, security } = vantor;
   const { notice, error } = parts;
   const state = {
@@ -98,9 +98,13 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
     if (state.vault !== "unlocked") return;
     const shown = shownEntries();
     await latestDependents(Promise.all(shown.map(dependentsOf)), (answers) => {
-      const before = shown.map((entry) => state.dependents.get(keyOf(entry))?.length ?? 0);
+      const before = state.dependents;
       state.dependents = new Map(shown.map((entry, at) => [keyOf(entry), answers[at] ?? []]));
-      if (answers.some(({ length }, at) => length !== before[at])) drawList();
+      const lineIn = (all: typeof before, entry: KeyringEntry) =>
+        dependentsLine(all.get(keyOf(entry)) ?? []);
+      if (shown.some((entry) => lineIn(before, entry) !== lineIn(state.dependents, entry))) {
+        drawList();
+      }
     });
   }
 
@@ -249,6 +253,8 @@ export function mountKeyring(parts: KeyringParts, onStatus: (status: KeyringStat
 
   return {
     refresh,
+    /** For whoever has changed what uses the secrets. */
+    reloadDependents,
     refreshProjects(projects: readonly KeyringProject[]) {
       state.projects = projects;
       const isGone = ![GLOBAL_TAB, UNAVAILABLE_TAB, ...projects.map(({ id }) => id)].includes(

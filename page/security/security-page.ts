@@ -4,19 +4,22 @@ import { settingsError } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 import { namedParts } from "../shell/named-parts";
 import { createOneAtATime } from "../shell/one-at-a-time";
+import { requireElement } from "../shell/page-regions";
 import { userText } from "../shell/user-text";
 import { mountConnectionList } from "./connection-list";
 import { mountKeyringCard } from "./keyring-card";
 import { mountPolicyTab } from "./policy-tab";
 
-export interface SecurityHooks {
+interface SecurityHooks {
   /** Reads the Key Pairs card anew. */
   refreshVault(): Promise<void>;
+  onConnectionsChanged(): void;
   onPolicyChanged(): void;
 }
 
 /** The frame of the Security settings: what agents can reach, and what they may do. */
-export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
+export function mountSecurity(hooks: SecurityHooks) {
+  const section = requireElement("#settings-security");
   const parts = namedParts(section, [
     ...(["keyring", "keyPairs", "database", "ssh", "paths", "mcp"] as const),
   ]);
@@ -33,7 +36,10 @@ export function mountSecurity(section: HTMLElement, hooks: SecurityHooks) {
     await hooks.refreshVault();
     await refresh();
   });
-  const connections = mountConnectionList(section, refresh);
+  const connections = mountConnectionList(section, () => {
+    hooks.onConnectionsChanged();
+    return refresh();
+  });
 
   async function refresh() {
     try {

@@ -1,12 +1,6 @@
 import type { StatusStripSnapshot } from "../../common/status-strip";
-
-export interface StatusStripParts {
-  broker: HTMLButtonElement;
-  dot: HTMLElement;
-  label: HTMLElement;
-  message: HTMLElement;
-  grant: HTMLElement;
-}
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 
 type BrokerFacts = Pick<
   StatusStripSnapshot,
@@ -32,7 +26,15 @@ function brokerStripPresentation(facts: BrokerFacts) {
 }
 
 /** The bar at the foot of the window. */
-export function mountStatusStrip(parts: StatusStripParts, onOpenSecurity: () => void) {
+export function mountStatusStrip(onOpenSecurity: () => void) {
+  requireRegion(SINGLE_REGIONS.statusStrip);
+  const parts = elements({
+    broker: "button#status-broker",
+    dot: "#status-broker-dot",
+    label: "#status-broker-label",
+    message: "#status-message",
+    grant: "#status-grant",
+  });
   let isAsking = false;
 
   async function refresh() {

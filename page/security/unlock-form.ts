@@ -1,26 +1,13 @@
 import type { KeyringStatus } from "../../common/keyring";
+import { elements } from "../shell/elements";
 import { keyringErrorNotice } from "../shell/keyring-notice";
 import { type InlineNoticeSpec, setInlineNotice } from "../shell/notices";
 
-export interface UnlockFormParts {
-  form: HTMLFormElement;
-  passphrase: HTMLInputElement;
-  submit: HTMLButtonElement;
-  status: HTMLElement;
-  notice: HTMLElement | null;
-  /** The form's other look, for a keyring that does not exist yet. */
-  absent?: {
-    subtitle: HTMLElement;
-    unlockRow: HTMLElement;
-    createRow: HTMLElement;
-    create: HTMLButtonElement;
-  };
-}
-
-export interface UnlockFormHooks {
+interface UnlockFormHooks {
   setLocked(locked: boolean): void;
   onUnlocked(): void;
-  onCreate(): void;
+  /** Where a keyring can be created, and everything else be done with it. */
+  openKeyring(): void;
 }
 
 const NOT_ACCEPTED: InlineNoticeSpec = {
@@ -30,24 +17,35 @@ const NOT_ACCEPTED: InlineNoticeSpec = {
 };
 
 /** Unlocks the keyring from the empty editor. */
-export function mountBrokerUnlock(parts: UnlockFormParts, hooks: UnlockFormHooks) {
-  const { form, passphrase, submit, absent } = parts;
+export function mountBrokerUnlock(hooks: UnlockFormHooks) {
+  const { form, passphrase, submit, create, ...parts } = elements({
+    form: "form#editor-unlock",
+    subtitle: "#editor-unlock-subtitle",
+    unlockRow: "#editor-unlock-row",
+    passphrase: "input#editor-unlock-passphrase",
+    submit: "button#editor-unlock-submit",
+    status: "#editor-unlock-status",
+    notice: "#editor-unlock-notice",
+    /** Stands in the other row's place while there is no keyring yet. */
+    createRow: "#editor-unlock-create-row",
+    create: "button#editor-unlock-create",
+    /** Beside the open files. */
+    lockedSign: "button#editor-broker-lock",
+  });
   let isBusy = false;
 
   function tell(status: string, notice?: InlineNoticeSpec) {
     parts.status.textContent = status;
-    if (parts.notice) setInlineNotice(parts.notice, notice);
+    setInlineNotice(parts.notice, notice);
   }
 
   function show({ state }: KeyringStatus) {
-    const isAbsent = state === "absent" && absent !== undefined;
-    if (absent) {
-      absent.unlockRow.hidden = isAbsent;
-      absent.createRow.hidden = !isAbsent;
-      absent.subtitle.textContent = isAbsent
-        ? "No keyring has been created yet"
-        : "Encrypted keyring is locked";
-    }
+    const isAbsent = state === "absent";
+    parts.unlockRow.hidden = isAbsent;
+    parts.createRow.hidden = !isAbsent;
+    parts.subtitle.textContent = isAbsent
+      ? "No keyring has been created yet"
+      : "Encrypted keyring is locked";
     hooks.setLocked(state !== "unlocked");
     tell("");
     if (state === "unlocked") {
@@ -58,7 +56,7 @@ export function mountBrokerUnlock(parts: UnlockFormParts, hooks: UnlockFormHooks
     // Whoever told of the lock may still move the focus.
     queueMicrotask(() => {
       if (!form.checkVisibility() || isTypingElsewhere(form)) return;
-      (isAbsent ? absent.create : passphrase).focus();
+      (isAbsent ? create : passphrase).focus();
     });
   }
 
@@ -94,7 +92,9 @@ export function mountBrokerUnlock(parts: UnlockFormParts, hooks: UnlockFormHooks
     void unlock();
   });
   passphrase.addEventListener("input", () => tell(""));
-  absent?.create.addEventListener("click", hooks.onCreate);
+  for (const button of [create, parts.lockedSign]) {
+    button.addEventListener("click", hooks.openKeyring);
+  }
 
   return { show };
 }
