@@ -77,6 +77,20 @@ test("takes an API key by the keyboard, tells what is wrong with it, and keeps n
     .toBe("provider-claude-api-toggle");
 });
 
+test.each([
+  ["absent", "Create and unlock the vault in Security before connecting an API key."],
+  ["locked", "Unlock the vault in Security before connecting an API key."],
+])("asks for no API key while the keyring is %s", async (state, text) => {
+  const { page, show } = await openProviders({
+    answers: { "vantor:keyring:status": () => ({ state }) },
+  });
+  await show("claude-api");
+  await page.click("#provider-claude-api-toggle");
+  await page.click("#provider-claude-api-connect");
+  await expect.poll(() => page.textContent("#openai-api-key-error")).toBe(text);
+  expect(await page.isDisabled("#openai-api-key-input")).toBe(true);
+});
+
 test("a model that is switched off is no longer the chosen one", async () => {
   const { page, show, asked, settings, shownModels } = await openProviders();
   settings.defaultProvider = "openai-chatgpt";

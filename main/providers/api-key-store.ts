@@ -13,13 +13,6 @@ interface ApiKeyPlace {
   isKey(text: string): boolean;
 }
 
-/** What the user is told where no key can be kept or checked. */
-export const KEY_NOTICES = {
-  required: "API key required.",
-  locked: "Unlock the vault in Security before connecting an API key.",
-  absent: "Create and unlock the vault in Security before connecting an API key.",
-};
-
 /** For whoever has a key in the keyring, which is locked after every start. */
 export const unlockFirst = (provider: string) =>
   `Unlock the vault in Security before using the ${provider}.`;

@@ -1,3 +1,4 @@
+import { KEY_NOTICES } from "../../common/api-key-notices";
 import { elements } from "../shell/elements";
 import { type ProviderCard, STATUS_UNREADABLE } from "./provider-card";
 
@@ -22,7 +23,7 @@ export function mountKeyDialog(onProviderReady: () => void) {
   async function saveKey() {
     const key = input.value.trim();
     input.value = "";
-    error.textContent = key === "" ? "API key required." : "";
+    error.textContent = key === "" ? KEY_NOTICES.required : "";
     if (key === "" || !target) return;
     const asked = target;
     save.disabled = true;
@@ -46,6 +47,16 @@ export function mountKeyDialog(onProviderReady: () => void) {
     }
   }
 
+  /** Nobody is to type a key that can't be kept. */
+  async function checkKeyring(asked: KeyTarget) {
+    const { state } = await vantor.keyring.status();
+    if (target !== asked || state === "unlocked") return;
+    error.textContent = KEY_NOTICES[state === "absent" ? "absent" : "locked"];
+    input.disabled = true;
+    save.disabled = true;
+    cancel.focus();
+  }
+
   dialog.addEventListener("submit", (event) => {
     event.preventDefault();
     void saveKey();
@@ -63,8 +74,11 @@ export function mountKeyDialog(onProviderReady: () => void) {
     title.textContent = next.title;
     input.value = "";
     error.textContent = "";
+    input.disabled = false;
     save.disabled = false;
     dialog.showModal();
     input.focus();
+    // What can't be read now shows when the key is saved.
+    void checkKeyring(next).catch(() => undefined);
   };
 }

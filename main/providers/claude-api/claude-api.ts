@@ -1,7 +1,8 @@
+import { KEY_NOTICES } from "../../../common/api-key-notices";
 import type { TurnOutcome } from "../../../common/conversations";
 import { type ClaudeApiConnection, KEY_SAVED } from "../../../common/provider-snapshots";
 import type { ProviderTurn, SeedTurn } from "../../agent/turns/provider-adapter";
-import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "../api-key-store";
+import { createApiKeyStore, type KeyringPart } from "../api-key-store";
 import { failTurn } from "../turn-failure";
 import { safeReplyLines } from "./claude-api-message";
 import { type ClaudeApiModel, listModels } from "./claude-api-models";

@@ -1,7 +1,8 @@
+import { KEY_NOTICES } from "../../../common/api-key-notices";
 import type { TurnOutcome } from "../../../common/conversations";
 import type { OpenAiApiConnection } from "../../../common/provider-snapshots";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
-import { createApiKeyStore, KEY_NOTICES, type KeyringPart } from "../api-key-store";
+import { createApiKeyStore, type KeyringPart } from "../api-key-store";
 import { failTurn } from "../turn-failure";
 import { signInWithKey } from "./codex-account";
 import { removeCredential } from "./codex-home";
