@@ -1,13 +1,6 @@
 import { showDirectionControls } from "../../common/text-direction";
+import { elements } from "../shell/elements";
 import { createYesNoQuestion } from "../shell/yes-no-question";
-
-export interface GitApprovalParts {
-  dialog: HTMLDialogElement;
-  title: HTMLElement;
-  message: HTMLElement;
-  accept: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-}
 
 export type AskGitApproval = (
   message: string,
@@ -17,7 +10,14 @@ export type AskGitApproval = (
 const POLICY_LABELS = { title: "Approve Git action?", accept: "Approve once" };
 
 /** Asks before a change to a repository. While one question stands, a further one is declined. */
-export function createGitApproval(parts: GitApprovalParts): AskGitApproval {
+export function createGitApproval(): AskGitApproval {
+  const parts = elements({
+    dialog: "dialog#git-approval",
+    title: "#git-approval-title",
+    message: "#git-approval-message",
+    accept: "button#git-approval-accept",
+    cancel: "button#git-approval-cancel",
+  });
   const question = createYesNoQuestion(parts);
   return (message, { title, accept } = POLICY_LABELS) =>
     question.ask(() => {

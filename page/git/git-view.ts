@@ -1,7 +1,7 @@
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createFocusKeeper } from "../shell/keep-focus";
-import type { GitApprovalParts } from "./approval-dialog";
 import type { createGitFileList } from "./git-file-rows";
 import type { GitPanelState } from "./git-panel";
 import {
@@ -13,43 +13,44 @@ import {
 } from "./git-texts";
 import { reviewNoticeText } from "./secret-review";
 
-export interface GitParts {
-  pane: HTMLElement;
-  back: HTMLButtonElement;
-  refresh: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-  project: HTMLSelectElement;
-  branch: HTMLElement;
-  status: HTMLElement;
-  note: HTMLElement;
-  empty: HTMLElement;
-  error: HTMLElement;
-  changesLabel: HTMLElement;
-  stagedLabel: HTMLElement;
-  conflictsLabel: HTMLElement;
-  stageAll: HTMLButtonElement;
-  unstageAll: HTMLButtonElement;
-  files: HTMLElement;
-  staged: HTMLElement;
-  conflicts: HTMLElement;
-  message: HTMLTextAreaElement;
-  commit: HTMLButtonElement;
-  commitHint: HTMLElement;
-  commitStatus: HTMLElement;
-  commitError: HTMLElement;
-  commitErrorText: HTMLElement;
-  commitErrorDismiss: HTMLButtonElement;
-  stageNotice: HTMLElement;
-  stageNoticeDone: HTMLElement;
-  stageNoticeHeading: HTMLElement;
-  stageNoticeList: HTMLElement;
-  stageNoticeDismiss: HTMLButtonElement;
-  reviewNotice: HTMLElement;
-  reviewMessage: HTMLElement;
-  reviewView: HTMLButtonElement;
-  reviewDismiss: HTMLButtonElement;
-  approval: GitApprovalParts;
-}
+type GitParts = ReturnType<typeof findGitParts>;
+export const findGitParts = () =>
+  elements({
+    pane: ".sidebar-pane.git",
+    back: "button#git-back",
+    refresh: "button#git-refresh",
+    cancel: "button#git-cancel",
+    project: "select#git-project",
+    branch: "#git-branch",
+    status: "#git-status",
+    note: "#git-note",
+    empty: "#git-empty",
+    error: "#git-error",
+    changesLabel: "#git-changes-label",
+    stagedLabel: "#git-staged-label",
+    conflictsLabel: "#git-conflicts-label",
+    stageAll: "button#git-stage-all",
+    unstageAll: "button#git-unstage-all",
+    files: "ul#git-files",
+    staged: "ul#git-staged",
+    conflicts: "ul#git-conflicts",
+    message: "textarea#git-commit-message",
+    commit: "button#git-commit",
+    commitHint: "#git-commit-hint",
+    commitStatus: "#git-commit-status",
+    commitError: "#git-commit-error",
+    commitErrorText: "#git-commit-error-text",
+    commitErrorDismiss: "button#git-commit-error-dismiss",
+    stageNotice: "#git-stage-notice",
+    stageNoticeDone: "#git-stage-notice-done",
+    stageNoticeHeading: "#git-stage-notice-heading",
+    stageNoticeList: "#git-stage-notice-list",
+    stageNoticeDismiss: "button#git-stage-notice-dismiss",
+    reviewNotice: "#git-review-notice",
+    reviewMessage: "#git-review-notice-message",
+    reviewView: "button#git-review-notice-view",
+    reviewDismiss: "button#git-review-notice-dismiss",
+  });
 
 interface ViewContext {
   projectId(): string | null;

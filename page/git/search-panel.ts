@@ -2,6 +2,7 @@ import type { ProjectSummary } from "../../common/projects";
 import type { SearchHit, SearchResult } from "../../common/search";
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createFocusKeeper } from "../shell/keep-focus";
 import {
   folderSearchGlob,
@@ -10,24 +11,6 @@ import {
   searchResultText,
   snippetOf,
 } from "./search-texts";
-
-interface SearchParts {
-  pane: HTMLElement;
-  back: HTMLButtonElement;
-  empty: HTMLElement;
-  query: HTMLInputElement;
-  regex: HTMLInputElement;
-  matchCase: HTMLInputElement;
-  wholeWord: HTMLInputElement;
-  include: HTMLInputElement;
-  exclude: HTMLInputElement;
-  run: HTMLButtonElement;
-  clear: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-  status: HTMLElement;
-  results: HTMLElement;
-  error: HTMLElement;
-}
 
 interface SearchHooks {
   /** The focused project. */
@@ -50,7 +33,24 @@ interface SearchState {
 }
 
 /** Finds text in the files of all projects. */
-export function mountSearch(parts: SearchParts, hooks: SearchHooks) {
+export function mountSearch(hooks: SearchHooks) {
+  const parts = elements({
+    pane: ".sidebar-pane.search",
+    back: "button#search-back",
+    empty: "#search-empty",
+    query: "input#search-query",
+    regex: "input#search-regex",
+    matchCase: "input#search-match-case",
+    wholeWord: "input#search-whole-word",
+    include: "input#search-include",
+    exclude: "input#search-exclude",
+    run: "button#search-run",
+    clear: "button#search-clear",
+    cancel: "button#search-cancel",
+    status: "#search-status",
+    results: "ul#search-results",
+    error: "#search-error",
+  });
   const { query, regex, matchCase, wholeWord, include, exclude } = parts;
   const keepFocus = createFocusKeeper([parts.pane], query);
   const fields = [query, regex, matchCase, wholeWord, include, exclude];

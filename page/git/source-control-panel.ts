@@ -5,11 +5,12 @@ import { createGitChanges, NO_LONGER_AVAILABLE } from "./git-changes";
 import { createGitFileList } from "./git-file-rows";
 import type { GitHooks, GitPanel, GitPanelState } from "./git-panel";
 import { gitProductMessage } from "./git-texts";
-import { createGitView, type GitParts } from "./git-view";
+import { createGitView, findGitParts } from "./git-view";
 import { createSecretReviews } from "./secret-review";
 
 /** The changes of one project: looking at them, staging and committing. */
-export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
+export function mountSourceControl(hooks: GitHooks) {
+  const parts = findGitParts();
   const state: GitPanelState = {
     projects: [],
     selectedId: null,
@@ -25,7 +26,7 @@ export function mountSourceControl(parts: GitParts, hooks: GitHooks) {
   /** The project that was looked at last. */
   let currentId: string | null = null;
 
-  const ask: AskGitApproval = createGitApproval(parts.approval);
+  const ask: AskGitApproval = createGitApproval();
   const projectId = () => state.selectedId ?? hooks.projectId();
   const panel: GitPanel = {
     state,
