@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ConnectionRecord } from "../common/connections";
 import type { KeyringEntry, KeyringState } from "../common/keyring";
 import type { PolicyDecision } from "../common/settings";
 import { effectivePolicy } from "../main/security/policy-table";
@@ -11,12 +12,28 @@ const secret = (name: string, projectId: string | null = null): KeyringEntry => 
   description: "",
 });
 
+const web: ConnectionRecord = {
+  id: "00000000-0000-4000-8000-000000000009",
+  kind: "ssh",
+  alias: "web",
+  host: "example.org",
+  port: 22,
+  enabled: false,
+  user: "ada",
+  privateKeyName: "key",
+  pinnedHostKey: "ssh-ed25519 AAAA",
+  permission: "auto",
+  projectId: BANK,
+  terminalProfileId: "bash",
+};
+
 /** The page on a small main process of its own, which holds these secrets. */
 async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
   const main = {
     state,
     entries,
     users: [] as string[],
+    connections: [] as ConnectionRecord[],
     failure: "",
     preferences: new Map<string, PolicyDecision>(),
     safeguard: { enabled: true, patterns: [] as string[], operation: "BLOCK" },
@@ -64,11 +81,15 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
       keyPairs: main.entries.length,
       ssh: 0,
       database: 0,
-      connections: [],
+      connections: main.connections,
       secrets: secrets(),
       paths: [],
       mcp: [],
     }),
+    "vantor:connections:save": (payload) => {
+      main.users = ["web"];
+      return payload;
+    },
     "vantor:security:policy": policy,
     "vantor:security:set-preference": () => {
       if (main.failure) throw new Error(main.failure);
@@ -158,6 +179,15 @@ test("adds a secret after checking its name, or a key file under any", async () 
   await save.click();
   await page.getByText("Created SSH private key web.").waitFor();
   expect(payloads("vantor:keyring:save-attached")).toMatchObject([{ name: "", replace: false }]);
+});
+
+test("a key pair tells at once that a connection uses it", async () => {
+  const { page, main, push } = await openSecurity("unlocked", [secret("key")]);
+  main.connections = [web];
+  await push("vantor:keyring:state", { state: "unlocked" });
+  await page.getByText("Not used by any saved connection").waitFor();
+  await page.getByRole("button", { name: "Enable web" }).click();
+  await page.getByText("Used by web").waitFor();
 });
 
 test("a secret in use is deleted only after a tick, and never moved", async () => {
