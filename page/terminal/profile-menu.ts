@@ -1,13 +1,7 @@
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { enabledProfiles, type PanelState } from "./panel-state";
 import { bindSubmenu, menuItem } from "./terminal-menus";
-
-interface ProfileMenuParts {
-  menu: HTMLDetailsElement;
-  options: HTMLElement;
-  /** Hidden: the enabled profiles for whoever reads the page by its fields. */
-  chooser: HTMLSelectElement;
-}
 
 interface ProfileMenuHooks {
   open(profileId: string): void;
@@ -21,11 +15,13 @@ const WITHOUT_PROFILES = {
 };
 
 /** A new terminal with any of the shells, and which one the others start with. */
-export function createProfileMenu(
-  { menu, options, chooser }: ProfileMenuParts,
-  state: PanelState,
-  { open, setDefault }: ProfileMenuHooks,
-) {
+export function createProfileMenu(state: PanelState, { open, setDefault }: ProfileMenuHooks) {
+  const { menu, options, chooser } = elements({
+    menu: "details#terminal-profile-menu",
+    options: "#terminal-profile-options",
+    /** Hidden: the enabled profiles for whoever reads the page by its fields. */
+    chooser: "select#terminal-profile",
+  });
   function defaultChoices() {
     const { defaultProfileId } = state.catalog;
     const choices = enabledProfiles(state).map(({ id, name }) => {

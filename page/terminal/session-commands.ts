@@ -6,6 +6,7 @@ import type {
 import { MAX_TERMINAL_WRITE } from "../../common/terminal";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { createAnswerFilter } from "./answers";
 import type { EmulatorView } from "./emulator-view";
 import { type PanelState, selectedIn } from "./panel-state";
@@ -16,12 +17,6 @@ const PIECES = new RegExp(`.{1,${MAX_TERMINAL_WRITE / 2}}`, "gsu");
 const SIZE_SHOWN_MS = 700;
 /** More than an emulator keeps. Another window's terminals may speak as long as one opens here. */
 const MOST_EARLY_OUTPUT = 1_000_000;
-
-interface SessionParts {
-  host: HTMLElement;
-  dimensions: HTMLElement;
-  status: HTMLElement;
-}
 
 interface SessionHooks {
   paint(): void;
@@ -59,7 +54,12 @@ function createSender(sessionId: string): (data: string) => Promise<void> {
 }
 
 /** What can be done with the terminals. Each command fails with the main process's own words. */
-export function createSessionCommands(parts: SessionParts, state: PanelState, hooks: SessionHooks) {
+export function createSessionCommands(state: PanelState, hooks: SessionHooks) {
+  const parts = elements({
+    host: "#terminal-host",
+    dimensions: "#terminal-dimensions",
+    status: "#terminal-status",
+  });
   const { shown } = state;
   /** What terminals say that are about to get a view. */
   const early = new Map<string, string>();

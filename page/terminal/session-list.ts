@@ -1,12 +1,7 @@
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { icon } from "../shell/icons";
 import type { PanelState, SessionInPanel } from "./panel-state";
-
-interface SessionListParts {
-  list: HTMLElement;
-  /** Hidden: the same sessions for whoever reads or sets the page by its fields. */
-  chooser: HTMLSelectElement;
-}
 
 interface SessionListHooks {
   select(id: string): void;
@@ -15,11 +10,12 @@ interface SessionListHooks {
 }
 
 /** The sessions beside the terminal. Rows stay when they change, and keep the keyboard's focus. */
-export function createSessionList(
-  { list, chooser }: SessionListParts,
-  state: PanelState,
-  { select, rename, close }: SessionListHooks,
-) {
+export function createSessionList(state: PanelState, { select, rename, close }: SessionListHooks) {
+  const { list, chooser } = elements({
+    list: "#terminal-session-list",
+    /** Hidden: the same sessions for whoever reads or sets the page by its fields. */
+    chooser: "select#terminal-sessions",
+  });
   const rows = new Map<string, ReturnType<typeof createRow>>();
 
   function createRow(id: string) {

@@ -1,15 +1,16 @@
+import { elements } from "../shell/elements";
+
 const SMALLEST = 160;
 /** In pixels, for each press of an arrow key. */
 const KEY_STEP = 16;
 
-interface SessionWidthParts {
-  workspace: HTMLElement;
-  resizer: HTMLElement;
-  list: HTMLElement;
-}
-
 /** Lets the user make the session list wider. It lasts as long as the page. */
-export function bindSessionWidth({ workspace, resizer, list }: SessionWidthParts): void {
+export function bindSessionWidth(): void {
+  const { workspace, resizer, list } = elements({
+    workspace: "#terminal-workspace",
+    resizer: "#terminal-session-resizer",
+    list: "#terminal-session-list",
+  });
   let width: number | undefined;
 
   function clamp(wanted: number) {

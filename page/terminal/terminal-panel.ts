@@ -23,7 +23,6 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   const parts = elements({
     note: "#terminal-note",
     status: "#terminal-status",
-    dimensions: "#terminal-dimensions",
     panel: "#bottom-panel",
     workspace: "#terminal-workspace",
     host: "#terminal-host",
@@ -32,9 +31,6 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     open: "button#terminal-open",
     closePane: "button#terminal-close-pane",
     profileMenu: "details#terminal-profile-menu",
-    profile: "select#terminal-profile",
-    profileOptions: "#terminal-profile-options",
-    sessions: "select#terminal-sessions",
     actionsMenu: "details#terminal-actions-menu",
     list: "#terminal-session-list",
     resizer: "#terminal-session-resizer",
@@ -46,7 +42,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   parts.note.textContent =
     "Runs as you. A new terminal starts in the focused project, or in your home folder when none is focused.";
 
-  const commands = createSessionCommands(parts, state, {
+  const commands = createSessionCommands(state, {
     paint,
     ready,
     reviewDraft,
@@ -79,23 +75,19 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
       actions.paint();
     },
   });
-  const paintList = createSessionList({ list: parts.list, chooser: parts.sessions }, state, {
+  const paintList = createSessionList(state, {
     select: commands.select,
     rename,
     close: (id) => run(() => commands.close(id)),
   });
-  const paintProfiles = createProfileMenu(
-    { menu: parts.profileMenu, options: parts.profileOptions, chooser: parts.profile },
-    state,
-    {
-      open: (profileId) => run(() => commands.open(profileId)),
-      setDefault: (profileId) =>
-        run(async () => {
-          settings.setCatalog(await vantor.terminal.setDefault({ profileId }));
-          parts.profileMenu.open = false;
-        }),
-    },
-  );
+  const paintProfiles = createProfileMenu(state, {
+    open: (profileId) => run(() => commands.open(profileId)),
+    setDefault: (profileId) =>
+      run(async () => {
+        settings.setCatalog(await vantor.terminal.setDefault({ profileId }));
+        parts.profileMenu.open = false;
+      }),
+  });
   const forDialogs = {
     focusActive,
     setStatus: (text: string) => {
@@ -188,7 +180,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   }
 
   bindTerminalMenus([parts.profileMenu, parts.actionsMenu], parts.panel, actions.foldColors);
-  bindSessionWidth(parts);
+  bindSessionWidth();
   vantor.terminal.onEvent(follow);
   // Also when the panel, the window or the list changes.
   new ResizeObserver(publishSize).observe(parts.host);
