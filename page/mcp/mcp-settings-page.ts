@@ -18,8 +18,6 @@ const REJECTED = "Rejected MCP record";
 export function mountMcp(focusedProjectId: () => string | null) {
   const { mcp, projects, security } = vantor;
   const parts = elements({
-    search: "input#mcp-catalog-search",
-    catalog: "#mcp-catalog",
     name: "input#mcp-name",
     transport: "select#mcp-transport",
     url: "input#mcp-url",
@@ -48,8 +46,6 @@ export function mountMcp(focusedProjectId: () => string | null) {
     parts.feedback.classList.toggle("settings-error", spec?.variant === "error");
   });
   const catalog = mountMcpCatalog({
-    search: parts.search,
-    host: parts.catalog,
     focusedProjectId,
     projects: () => state.projects,
     reload: () => refresh(true),

@@ -2,17 +2,14 @@ import type { McpConnectionSummary } from "../../common/mcp-connections";
 import { MCP_SERVICES } from "../../common/mcp-services";
 import type { SecurityPolicyView } from "../../common/security-policy";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { setChildren } from "../shell/set-children";
 import { type CardHooks, createConnectCard } from "./connect-card";
 import { groupMcpServices } from "./service-groups";
 
-interface McpCatalogElements extends CardHooks {
-  search: HTMLInputElement;
-  host: HTMLElement;
-}
-
 /** The hosted services, each with a card that is made once: nothing typed there gets lost. */
-export function mountMcpCatalog({ search, host, ...hooks }: McpCatalogElements) {
+export function mountMcpCatalog(hooks: CardHooks) {
+  const { search, host } = elements({ search: "input#mcp-catalog-search", host: "#mcp-catalog" });
   const cards = new Map(MCP_SERVICES.map((each) => [each.id, createConnectCard(each, hooks)]));
   const regions = new Map<string, ReturnType<typeof createRegion>>();
   const nothing = el("p", { className: "text-muted", hidden: true }, "No services match.");
@@ -23,8 +20,8 @@ export function mountMcpCatalog({ search, host, ...hooks }: McpCatalogElements) 
       const region = regions.get(id) ?? createRegion(id, label);
       if (!regions.has(id)) nothing.before(region.element);
       regions.set(id, region);
-      const elements = services.flatMap((service) => cards.get(service.id)?.element ?? []);
-      setChildren(region.list, elements);
+      const shown = services.flatMap((service) => cards.get(service.id)?.element ?? []);
+      setChildren(region.list, shown);
     }
   }
 
