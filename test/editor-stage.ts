@@ -1,12 +1,13 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { onTestFinished } from "vitest";
 import type { DocumentSaveRequest } from "../common/documents";
+import { previewKindFromFilename } from "../common/preview-kind";
 import type { ProjectFileRef } from "../common/projects";
 import type { Editor } from "../page/editor/mount-editor";
 import type {} from "../page/start/page";
-import { openStage } from "./stage";
+import { openStage, type StageOptions } from "./stage";
 
 export const PROJECT = "00000000-0000-4000-8000-00000000000a";
 
@@ -42,13 +43,19 @@ function revisionOf(text: string) {
 }
 
 /** The editor alone, with files that live in memory: for what the real disk can't be made to do. */
-export async function openEditorStage(files: Record<string, string>) {
+export async function openEditorStage(
+  files: Record<string, string>,
+  answers: StageOptions["answers"] = {},
+) {
   /** Saves wait for it, as they do while a dialog holds the main process's queue. */
   const queue = { free: Promise.resolve() };
   /** Files on a disk that takes its time are read when it is ready. */
   const disk: Record<string, Promise<void>> = {};
   /** What is chosen after a right click. */
   const menu = { chosen: Promise.resolve<string | null>(null) };
+
+  /** The files of the preview sessions that have not ended. */
+  const previews = new Map<string, string>();
 
   /** The name that is chosen to open, or for Save As; without one the dialog is cancelled. */
   const dialog = { chosen: "" };
@@ -57,8 +64,17 @@ export async function openEditorStage(files: Record<string, string>) {
     await disk[relativePath];
     const text = files[relativePath];
     if (text === undefined) throw new Error("Rejected path");
-    const byteLength = text.length;
-    return { text, byteLength, revision: revisionOf(text), newline: "lf", bom: false };
+    const stored = { byteLength: text.length, revision: revisionOf(text) };
+    const kind = previewKindFromFilename(relativePath);
+    const preview = kind && { kind, ...previewSession(relativePath) };
+    const shown = kind === undefined || kind === "html" ? text : "";
+    return { text: shown, ...stored, newline: "lf", bom: false, preview };
+  }
+
+  function previewSession(relativePath: string) {
+    const sessionId = randomUUID();
+    previews.set(sessionId, relativePath);
+    return { sessionId, entryUrl: `vantor-preview://session/${sessionId}/doc/${relativePath}` };
   }
 
   async function save({ relativePath, text, revision }: DocumentSaveRequest) {
@@ -101,6 +117,13 @@ export async function openEditorStage(files: Record<string, string>) {
       "vantor:documents:saveAs": (request) => saveAs(request as DocumentSaveRequest),
       "vantor:documents:pickOpen": () => pickOpen(),
       "vantor:editor:contextMenu": () => menu.chosen,
+      "vantor:preview:create": () => undefined,
+      "vantor:preview:attach": () => undefined,
+      "vantor:preview:setBounds": () => undefined,
+      "vantor:preview:reload": () => undefined,
+      "vantor:preview:destroy": (view) =>
+        void previews.delete((view as { sessionId: string }).sessionId),
+      ...answers,
     },
   });
   onTestFinished(stage.close);
@@ -114,6 +137,7 @@ export async function openEditorStage(files: Record<string, string>) {
     disk,
     menu,
     dialog,
+    previews,
     call: <Name extends keyof Editor>(
       name: Name,
       ...values: Parameters<Editor[Name]>
