@@ -20,6 +20,8 @@ const OPERATIONS = [
   "Push detected secrets",
 ];
 
+const OPERATION_LABELS = { BLOCK: DECISION_LABELS.block, OFF: "Off" };
+
 const FAILED = "The action could not be completed.";
 
 /** The Secret Safeguard, and what agents may do without asking. */
@@ -54,7 +56,7 @@ export function mountPolicyTab(
     safeguard.checked = enabled;
     parts.operations.replaceChildren(
       ...OPERATIONS.map((label) =>
-        el("li", {}, label, el("span", { className: "badge" }, operation)),
+        el("li", {}, label, el("span", { className: "badge" }, OPERATION_LABELS[operation])),
       ),
     );
     // What was typed stays until it is saved.
