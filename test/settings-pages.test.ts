@@ -126,7 +126,7 @@ test.each<[PolicyDecision, PolicyDecision, PolicyDecision[], string, boolean]>([
   const rules = [{ actionId: "agent.subagent_spawn", effective, choices }];
   const stage = await openStage({
     script: `
-      import { createSubagentPolicy } from "./start/subagent-policy";
+      import { createSubagentPolicy } from "./settings/subagent-policy";
       await createSubagentPolicy().refreshSubagentPolicy();
       document.body.dataset.ready = "";
     `,

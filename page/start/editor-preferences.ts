@@ -1,31 +1,18 @@
 import type { StoredSettings } from "../../common/settings";
 import { type EditorPreferences, editorPreferencesFrom } from "../editor/editor-preferences";
-import { findElement } from "../shell/page-regions";
+import { mountEditorSettings } from "../settings/editor-settings";
 import type { Panels } from "./panels";
 
 export type EditorPreferenceCommit = (change: Partial<EditorPreferences>) => unknown;
 
-const BOXES = {
-  wordWrap: "editor-word-wrap",
-  showWhitespace: "editor-show-whitespace",
-  showMinimap: "editor-show-minimap",
-} as const;
-const FLAGS = Object.keys(BOXES) as (keyof typeof BOXES)[];
-
 /** Keeps the editor, its settings page and the stored settings alike, whoever changes one of them. */
 export function createEditorPreferences(panels: Panels) {
+  const page = mountEditorSettings(commit);
   let isBound = false;
 
   function show(preferences: Partial<EditorPreferences>) {
     panels.editor?.applyEditorSettings(preferences);
-    for (const flag of FLAGS) {
-      const isOn = preferences[flag];
-      const box = findElement(`input#${BOXES[flag]}`);
-      const state = findElement(`#${BOXES[flag]}-state`);
-      if (isOn === undefined) continue;
-      if (box) box.checked = isOn;
-      if (state) state.textContent = isOn ? "On" : "Off";
-    }
+    page.show(preferences);
     // The View menu has a check mark for word wrap.
     document.dispatchEvent(new CustomEvent("vantor:shell-menu-state"));
   }
@@ -43,17 +30,10 @@ export function createEditorPreferences(panels: Panels) {
 
   return {
     commit,
-    toggleWordWrap() {
-      const box = findElement(`input#${BOXES.wordWrap}`);
-      if (box) void commit({ wordWrap: !box.checked });
-    },
+    toggleWordWrap: () => void commit({ wordWrap: !page.wrapsWords() }),
     bindEditorSettings(settings: StoredSettings) {
       isBound = true;
       show(editorPreferencesFrom(settings));
-      for (const flag of FLAGS) {
-        const box = findElement(`input#${BOXES[flag]}`);
-        box?.addEventListener("change", () => commit({ [flag]: box.checked }));
-      }
     },
   };
 }

@@ -1,6 +1,7 @@
 import { mountAugmentations } from "../augmentations/augmentations-pane";
 import { installProjectAccess } from "../files/access-prompts";
 import { mountPlugins } from "../plugins/plugins-page";
+import { createSubagentPolicy } from "../settings/subagent-policy";
 import { mountAppearance } from "../shell/frame/appearance-page";
 import { createThemeShow } from "../shell/frame/theme";
 import { showTruncatedText } from "../shell/frame/truncated-text";
@@ -8,7 +9,6 @@ import { paintIcons } from "../shell/icons";
 import { PANEL_REGIONS, requireRegion, WINDOW_REGIONS } from "../shell/page-regions";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
-import { createSubagentPolicy } from "./subagent-policy";
 import { wireAbout } from "./wire-about";
 import { wireAccount } from "./wire-account";
 import { wireChat } from "./wire-chat";

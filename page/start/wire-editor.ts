@@ -12,7 +12,6 @@ export function wireEditor(
   workspace: Workspace,
   onEditorPreference: EditorPreferenceCommit,
 ): void {
-  const region = requireElement("#editor-region");
   const editor = mountEditor(
     {
       crumb: requireElement("#editor-crumb"),
@@ -30,9 +29,7 @@ export function wireEditor(
       projectName: (id) => workspace.projectName(id) ?? "Folder",
       onActiveChange: workspace.showDocument,
       onLastClosed: () => panels.shell?.focusEditor(),
-      onFocus() {
-        if (region.hidden) panels.shell?.showEditor();
-      },
+      onFocus: () => panels.shell?.revealEditor(),
       onSaved: workspace.scheduleGitRefresh,
       // When it is saved again at once, the main process takes all of it for known here.
       onSavedAs: (file) =>

@@ -15,8 +15,9 @@ export interface CenterHooks {
 
 /** What the middle of the window shows: the editor, the memory, the estate or the settings. */
 export function createCenterSurfaces(layout: LayoutState, repaint: () => void, hooks: CenterHooks) {
+  const editorRegion = requireElement("#editor-region");
   const surfaces: [CenterSurface, HTMLElement][] = [
-    ["editor", requireElement("#editor-region")],
+    ["editor", editorRegion],
     ["memory", requireElement("#memory-region")],
     ["estate", requireElement("#estate-region")],
     ["settings", requireElement("#settings-region")],
@@ -68,6 +69,10 @@ export function createCenterSurfaces(layout: LayoutState, repaint: () => void, h
   return {
     paint,
     showEditor,
+    /** For what is done with the text: mostly it is in sight, and nothing is drawn anew. */
+    revealEditor() {
+      if (editorRegion.hidden) showEditor();
+    },
     /** For what goes on beside the centre, but not beside the memory. */
     leaveMemory() {
       if (memoryOpen) showEditor();

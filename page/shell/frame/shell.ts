@@ -131,9 +131,10 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
     });
   }
 
-  const { showEditor, showMemory, showMemoryObject, openSettings } = center;
+  const { showEditor, revealEditor, showMemory, showMemoryObject, openSettings } = center;
   return {
     showEditor,
+    revealEditor,
     showMemory,
     showMemoryObject,
     openSettings,
