@@ -271,7 +271,7 @@ test("checks the first server with an HTTPS address, and asks before it removes 
   await expect.poll(message).toMatch(/^Saved HTTPS server is/);
 
   await page.getByRole("button", { name: "Delete Workshop" }).first().press("Enter");
-  await page.press("dialog[open] >> text='Delete'", "Enter");
+  await page.click("dialog[open] >> text='Delete'");
   await expect.poll(message).toBe("Connection removed.");
   await page.waitForSelector("#mcp-list:focus");
   expect(await main.ask("vantor:mcp:list")).toMatchObject([
