@@ -16,16 +16,10 @@ const MOUNT = `
   import { installGoToLineDialog } from "./editor/go-to-line";
   import { mountEditor } from "./editor/mount-editor";
   import { installConfirm } from "./shell/dialogs";
-  const get = (id) => document.getElementById(id);
-  const parts = (ids) => Object.fromEntries(Object.entries(ids).map(([name, id]) => [name, get(id)]));
   installConfirm();
   installGoToFilePicker();
   installGoToLineDialog();
-  window.editor = mountEditor(parts({
-    crumb: "editor-crumb", tabs: "editor-tabs", previewToggle: "preview-toggle", empty: "editor-empty",
-    emptyDefault: "editor-empty-default", unlock: "editor-unlock", brokerLock: "editor-broker-lock",
-    host: "editor-host", preview: "editor-preview", status: "editor-status",
-  }), {
+  window.editor = mountEditor({
     projectName: () => "app",
     onActiveChange: () => undefined,
     onLastClosed: () => { document.body.dataset.lastClosed = ""; },

@@ -1,4 +1,5 @@
 import { createDiagramHost } from "../markdown/diagram-view";
+import { requireElement } from "../shell/page-regions";
 import { createFilePreviewHost } from "./file-preview";
 import { type MarkdownPreviewHooks, renderMarkdownPreview } from "./markdown-preview";
 import type { EditorTab } from "./tab-list";
@@ -17,7 +18,8 @@ interface Drawing {
 }
 
 /** Shows rendered documents, diagrams, media and web pages in place of a text. */
-export function createDocumentPreview(preview: HTMLElement, hooks: DocumentPreviewHooks) {
+export function createDocumentPreview(hooks: DocumentPreviewHooks) {
+  const preview = requireElement("#editor-preview");
   /** Who comes back to a tab finds it where it was left, with its pictures in place. */
   const drawings = new WeakMap<EditorTab, Drawing>();
   let shown: Drawing | undefined;

@@ -3,6 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import type { LspDiagnostic } from "../../common/language-diagnostics";
 import type { ProjectFileRef } from "../../common/projects";
 import { safeProductMessage } from "../shell/error-texts";
+import { requireElement } from "../shell/page-regions";
 import { userText } from "../shell/user-text";
 import { createCommandState } from "./command-state";
 import { createLintMarks } from "./diagnostics";
@@ -55,10 +56,6 @@ export interface EditorHooks {
 }
 
 interface EditorAreaInput {
-  primaryHost: HTMLElement;
-  secondaryHost: HTMLElement;
-  /** Shows rendered documents in place of the text. */
-  preview: HTMLElement;
   status: EditorStatus;
   hooks: EditorHooks;
   commands: Omit<EditorCommands, "stepInHistory">;
@@ -75,10 +72,12 @@ export type EditorArea = ReturnType<typeof createEditorArea>;
 /** The open tabs and the views that show them. Every command of the editor works on these. */
 export function createEditorArea(input: EditorAreaInput) {
   const { status, hooks } = input;
+  /** Shows rendered documents in place of the text. */
+  const preview = requireElement("#editor-preview");
   const tabs = createTabList();
   const commandState = createCommandState();
   const lintMarks = createLintMarks();
-  const panes = createEditorPanes({ ...input, onEdit, onChange: commandState.notifyMenuState });
+  const panes = createEditorPanes({ onEdit, onChange: commandState.notifyMenuState });
   const states = createEditorStates({
     commands: { ...input.commands, stepInHistory: panes.stepInHistory },
     onUpdate: panes.onUpdate,
@@ -187,7 +186,7 @@ export function createEditorArea(input: EditorAreaInput) {
     focus() {
       const { active } = tabs;
       hooks.onFocus();
-      if (active && isRendered(active)) input.preview.focus();
+      if (active && isRendered(active)) preview.focus();
       else panes.focus(panes.primary);
     },
     select(tab: EditorTab) {

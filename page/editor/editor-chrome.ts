@@ -1,5 +1,6 @@
 import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import type { EditorArea } from "./editor-area";
@@ -8,25 +9,25 @@ import { hasText, isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 import type { createTabStrip } from "./tab-strip";
 
-interface ChromeParts {
-  crumb: HTMLElement;
-  previewToggle: HTMLButtonElement;
-  markdownToggle: HTMLButtonElement;
-  empty: HTMLElement;
-  emptyDefault: HTMLElement;
-  unlock: HTMLElement;
-  brokerLock: HTMLElement;
-  onReload(): void;
-}
-
 /** All that stands around the text and follows the active tab. */
 export function createEditorChrome(
   area: EditorArea,
-  parts: ChromeParts,
   strip: ReturnType<typeof createTabStrip>,
+  onReload: () => void,
 ) {
+  const parts = elements({
+    crumb: "#editor-crumb",
+    /** Switches the file overview. */
+    previewToggle: "button#preview-toggle",
+    /** Switches between the source and the rendered document. */
+    markdownToggle: "button#markdown-toggle",
+    empty: "#editor-empty",
+    emptyDefault: "#editor-empty-default",
+    unlock: "#editor-unlock",
+    brokerLock: "#editor-broker-lock",
+  });
   const { tabs, status, hooks } = area;
-  const reload = statusButton("reload", "Reload from disk", "Reload from disk", parts.onReload);
+  const reload = statusButton("reload", "Reload from disk", "Reload from disk", onReload);
   let brokerLocked = false;
   let crumbShown = "";
 

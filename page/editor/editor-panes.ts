@@ -8,6 +8,7 @@ import {
   Transaction,
 } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
+import { elements } from "../shell/elements";
 import { withCurrent } from "./document-session";
 import { enterTransaction, stepInHistory } from "./document-state";
 import { lineChanges } from "./line-changes";
@@ -32,18 +33,17 @@ export interface TypedChange {
   after: Text;
 }
 
-interface EditorPanesInput {
-  primaryHost: HTMLElement;
-  secondaryHost: HTMLElement;
+interface EditorPanesHooks {
   onEdit(tab: EditorTab, change: TypedChange): void;
   /** A text or a selection has changed. */
   onChange(): void;
 }
 
 /** The two live views. How they share a document stands in `document-state.ts`. */
-export function createEditorPanes(input: EditorPanesInput) {
-  const primary: EditorPane = { host: input.primaryHost };
-  const secondary: EditorPane = { host: input.secondaryHost };
+export function createEditorPanes(hooks: EditorPanesHooks) {
+  const hosts = elements({ primary: "#editor-host", secondary: "#editor-host-secondary" });
+  const primary: EditorPane = { host: hosts.primary };
+  const secondary: EditorPane = { host: hosts.secondary };
   const panes = [primary, secondary];
   let focused = primary;
   turnTo(primary);
@@ -103,8 +103,8 @@ export function createEditorPanes(input: EditorPanesInput) {
       const other = panes.find((pane) => pane.tab === tab && pane.view !== view);
       other?.view?.dispatch({ changes, annotations: passedOn.of(true) });
     }
-    if (docChanged) input.onEdit(tab, { before, changes: typed, after: tab.session.current.doc });
-    if (docChanged || selectionSet) input.onChange();
+    if (docChanged) hooks.onEdit(tab, { before, changes: typed, after: tab.session.current.doc });
+    if (docChanged || selectionSet) hooks.onChange();
   }
 
   return {

@@ -1,6 +1,7 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
 import { leaveFocus } from "../shell/keep-focus";
+import { requireElement } from "../shell/page-regions";
 
 type StatusKind = "readonly" | "unsaved" | "success" | "processing" | "error" | "info";
 
@@ -16,7 +17,8 @@ const ICONS = {
 export type EditorStatus = ReturnType<typeof createEditorStatus>;
 
 /** The line below the editor: what is true of the document, and what became of the last command. */
-export function createEditorStatus(line: HTMLElement) {
+export function createEditorStatus() {
+  const line = requireElement("#editor-status");
   const state = createItem();
   const feedback = createItem();
   let timer: ReturnType<typeof setTimeout> | undefined;

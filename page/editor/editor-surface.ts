@@ -1,24 +1,22 @@
+import { elements } from "../shell/elements";
 import type { DocumentPreview } from "./document-preview";
 import type { EditorArea } from "./editor-area";
 import { minimapSurfaceVisible, type mountMinimap } from "./minimap";
 import { isRendered } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 
-interface SurfaceParts {
-  source: HTMLElement;
-  splitRoot: HTMLElement;
-  divider: HTMLElement;
-  secondaryPane: HTMLElement;
-}
-
 /** Shows the active tab as a text with its overview, as a rendered document or as a diagram. */
 export function createEditorSurface(
   area: EditorArea,
-  parts: SurfaceParts,
   minimap: ReturnType<typeof mountMinimap>,
   preview: DocumentPreview,
 ) {
-  const { source, splitRoot, divider, secondaryPane } = parts;
+  const { source, splitRoot, divider, secondaryPane } = elements({
+    source: "#editor-source",
+    splitRoot: "#editor-split-root",
+    divider: "#editor-split-divider",
+    secondaryPane: "#editor-pane-secondary",
+  });
   let width = 0;
   let showsSource = false;
 

@@ -9,21 +9,8 @@ import {
 } from "@codemirror/search";
 import type { EditorState, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
-
-export interface FindBarParts {
-  bar: HTMLElement;
-  query: HTMLInputElement;
-  replaceHost: HTMLElement;
-  replace: HTMLInputElement;
-  status: HTMLElement;
-  matchCase: HTMLButtonElement;
-  wholeWord: HTMLButtonElement;
-  regexp: HTMLButtonElement;
-  findButton: HTMLButtonElement;
-  replaceButton: HTMLButtonElement;
-  replaceAllButton: HTMLButtonElement;
-  closeButton: HTMLButtonElement;
-}
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 
 type FindDirection = "forward" | "backward";
 
@@ -35,7 +22,22 @@ interface FindBarViews {
 }
 
 /** Finds and replaces in the editor that has the focus. The fields keep what was last looked for. */
-export function mountEditorFindBar(parts: FindBarParts, views: FindBarViews) {
+export function mountEditorFindBar(views: FindBarViews) {
+  requireRegion(SINGLE_REGIONS.findBar);
+  const parts = elements({
+    bar: "#editor-find-bar",
+    query: "input#editor-find-query",
+    replaceHost: "#editor-replace-host",
+    replace: "input#editor-replace-value",
+    status: "#editor-find-status",
+    matchCase: "button#editor-find-case",
+    wholeWord: "button#editor-find-word",
+    regexp: "button#editor-find-regex",
+    findButton: "button#editor-find-next",
+    replaceButton: "button#editor-find-replace",
+    replaceAllButton: "button#editor-find-replace-all",
+    closeButton: "button#editor-find-close",
+  });
   const { bar, query, replace, status, matchCase, wholeWord, regexp } = parts;
   const toggles = [matchCase, wholeWord, regexp];
   const matchesOf = createMatchList();

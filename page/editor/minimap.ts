@@ -2,6 +2,7 @@ import { defaultHighlightStyle, syntaxHighlighting } from "@codemirror/language"
 import { type ChangeSet, Compartment, EditorState, type Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { STYLE_NONCE } from "../../common/style-nonce";
+import { requireElement } from "../shell/page-regions";
 import { languageFor } from "./editor-languages";
 import type { TypedChange } from "./editor-panes";
 import { type EditorAppearance, editorHighlighting } from "./editor-theme";
@@ -23,7 +24,6 @@ interface MinimapDocument {
 }
 
 interface MinimapInput {
-  host: HTMLElement;
   /** The view that is scrolled. */
   primary(): EditorView | undefined;
   appearance: EditorAppearance;
@@ -32,7 +32,8 @@ interface MinimapInput {
 const highlighting = new Compartment();
 
 /** The whole text in tiny letters, with a mark over the part that the editor shows. */
-export function mountMinimap({ host, primary, ...input }: MinimapInput) {
+export function mountMinimap({ primary, ...input }: MinimapInput) {
+  const host = requireElement("#editor-minimap");
   const marker = document.createElement("div");
   marker.className = "editor-minimap-marker";
   marker.ariaHidden = "true";

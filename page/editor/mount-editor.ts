@@ -1,5 +1,7 @@
 import { type EditorView, tooltips } from "@codemirror/view";
 import type { LspDiagnostic } from "../../common/language-diagnostics";
+import { elements } from "../shell/elements";
+import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { closePopupMenu } from "../shell/popup-menu";
 import { createBrowserTabs } from "./browser-tabs";
 import { createCloseCommands } from "./close-commands";
@@ -10,7 +12,6 @@ import { fileText } from "./document-state";
 import { createEditorArea, type EditorHooks } from "./editor-area";
 import { createEditorChrome } from "./editor-chrome";
 import { createEditorMenuActions } from "./editor-menus";
-import { type EditorParts, findSurfaceElements, queryEditorFindBar } from "./editor-parts";
 import type { EditorPreferences } from "./editor-preferences";
 import { createEditorStatus } from "./editor-status";
 import { createEditorSurface } from "./editor-surface";
@@ -33,19 +34,24 @@ import { createTabStrip } from "./tab-strip";
 export type Editor = ReturnType<typeof mountEditor>;
 
 /** Builds the editor, once for the page. What it returns is all that other panels may do with it. */
-export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
-  const elements = findSurfaceElements();
+export function mountEditor(hooks: EditorHooks) {
+  requireRegion(SINGLE_REGIONS.editorLayout);
+  const parts = elements({
+    host: "#editor-host",
+    preview: "#editor-preview",
+    previewToggle: "button#preview-toggle",
+    markdownToggle: "button#markdown-toggle",
+    /** Outside of the panes, which would cut off a list of completions. */
+    tooltips: "#editor-tooltips",
+  });
   const appearance = document.documentElement.dataset.theme === "light" ? "light" : "dark";
 
   const area = createEditorArea({
-    primaryHost: parts.host,
-    secondaryHost: elements.secondaryHost,
-    preview: parts.preview,
-    status: createEditorStatus(parts.status),
+    status: createEditorStatus(),
     hooks,
     appearance,
     shared: [
-      tooltips({ parent: elements.tooltips }),
+      tooltips({ parent: parts.tooltips }),
       rightClickMenu(openRightClickMenu),
       matchMarks(() => findBar.isOpen()),
       languageFeatures({
@@ -100,25 +106,21 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     "focus-next-split": splits.focusNextSplit,
   });
 
-  const findBar = mountEditorFindBar(queryEditorFindBar(), {
+  const findBar = mountEditorFindBar({
     focused: () => panes.focused.view,
     all: () => [panes.primary, panes.secondary].flatMap(({ view }) => view ?? []),
   });
   const minimap = mountMinimap({
-    host: elements.minimap,
     primary: () => panes.primary.view,
     appearance,
   });
-  const preview = createDocumentPreview(parts.preview, {
+  const preview = createDocumentPreview({
     onExpand: diagrams.openDiagramTab,
     onLink: (href) => area.run(() => diagrams.followLink(href)),
     onCloseDiagram: () => void closing.closeTab(),
   });
-  const surface = createEditorSurface(area, elements, minimap, preview);
+  const surface = createEditorSurface(area, minimap, preview);
   const strip = createTabStrip({
-    strip: parts.tabs,
-    previous: elements.previousTabs,
-    next: elements.nextTabs,
     onSelect(tab) {
       area.select(tab);
       area.focus();
@@ -129,13 +131,12 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
     onNewFile: opening.newFile,
     onWheel: closePopupMenu,
   });
-  const { markdownToggle } = elements;
   function onReload() {
     // At once: by the time a slow disk has answered, the user may type elsewhere.
     area.focus();
     void area.run(disk.reload);
   }
-  const chrome = createEditorChrome(area, { ...parts, markdownToggle, onReload }, strip);
+  const chrome = createEditorChrome(area, strip, onReload);
 
   function render() {
     chrome.render();
@@ -175,7 +176,7 @@ export function mountEditor(parts: EditorParts, hooks: EditorHooks) {
   parts.previewToggle.addEventListener("click", () => {
     if (tabs.active) hooks.onEditorPreference({ showMinimap: !area.preferences.showMinimap });
   });
-  markdownToggle.addEventListener("click", () => {
+  parts.markdownToggle.addEventListener("click", () => {
     const { active } = tabs;
     if (!active || !isPreviewable(active)) return;
     active.preview = !active.preview;

@@ -1,4 +1,5 @@
 import { el } from "../shell/element";
+import { elements } from "../shell/elements";
 import { fileIcon, resolveFileIcon } from "../shell/file-icons";
 import { icon } from "../shell/icons";
 import type { EditorTab } from "./tab-list";
@@ -13,10 +14,7 @@ interface TabLook {
   isWebPage: boolean;
 }
 
-interface TabStripInput {
-  strip: HTMLElement;
-  previous: HTMLButtonElement;
-  next: HTMLButtonElement;
+interface TabStripHooks {
   onSelect(tab: EditorTab): void;
   /** By the arrow keys: the keyboard stays in the strip. */
   onStep(tab: EditorTab): void;
@@ -34,8 +32,12 @@ interface DrawnTab {
 }
 
 /** Tabs are drawn once and then only changed, so that the keyboard stays where it is. */
-export function createTabStrip(input: TabStripInput) {
-  const { strip, previous, next } = input;
+export function createTabStrip(hooks: TabStripHooks) {
+  const { strip, previous, next } = elements({
+    strip: "#editor-tabs",
+    previous: "button#editor-tabs-prev",
+    next: "button#editor-tabs-next",
+  });
   const drawn = new Map<EditorTab, DrawnTab>();
   const newFile = iconButton("add", "New File", "icon-button editor-new-file");
   let tabs: readonly EditorTab[] = [];
@@ -43,27 +45,27 @@ export function createTabStrip(input: TabStripInput) {
 
   // The keyboard stays in the text, and the middle button does not scroll.
   strip.parentElement?.addEventListener("mousedown", (event) => event.preventDefault());
-  newFile.addEventListener("click", input.onNewFile);
+  newFile.addEventListener("click", hooks.onNewFile);
   strip.append(newFile);
 
   function draw(tab: EditorTab): DrawnTab {
     const open = el("button", { type: "button", className: "editor-tab-open" });
     const close = iconButton("close", "", "editor-tab-close");
     const element = el("div", { className: "editor-tab", role: "tab" }, open, close);
-    open.addEventListener("click", () => input.onSelect(tab));
+    open.addEventListener("click", () => hooks.onSelect(tab));
     open.addEventListener("keydown", (event) => {
       if (event.key !== "ContextMenu" && !(event.key === "F10" && event.shiftKey)) return;
       event.preventDefault();
       const { left, bottom } = open.getBoundingClientRect();
-      input.onMenu(tab, { x: left + 8, y: bottom + 4 }, open);
+      hooks.onMenu(tab, { x: left + 8, y: bottom + 4 }, open);
     });
-    close.addEventListener("click", () => input.onClose(tab));
+    close.addEventListener("click", () => hooks.onClose(tab));
     element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
-      input.onMenu(tab, { x: event.clientX, y: event.clientY }, open);
+      hooks.onMenu(tab, { x: event.clientX, y: event.clientY }, open);
     });
     element.addEventListener("auxclick", (event) => {
-      if (event.button === MIDDLE_BUTTON) input.onClose(tab);
+      if (event.button === MIDDLE_BUTTON) hooks.onClose(tab);
     });
     return { element, open, close, look: "" };
   }
@@ -125,7 +127,7 @@ export function createTabStrip(input: TabStripInput) {
   strip.addEventListener(
     "wheel",
     (event) => {
-      input.onWheel();
+      hooks.onWheel();
       if (!overflows() || Math.abs(event.deltaY) <= Math.abs(event.deltaX)) return;
       event.preventDefault();
       strip.scrollLeft += event.deltaY;
@@ -139,7 +141,7 @@ export function createTabStrip(input: TabStripInput) {
     event.preventDefault();
     const tab = tabs.at((tabs.indexOf(selected) + step) % tabs.length);
     if (!tab) return;
-    input.onStep(tab);
+    hooks.onStep(tab);
     drawn.get(tab)?.open.focus({ preventScroll: true });
   });
   new ResizeObserver(reveal).observe(strip);

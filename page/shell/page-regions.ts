@@ -159,6 +159,14 @@ export const SINGLE_REGIONS = {
     "Missing file name dialog",
     "dialog#vantor-file-name #vantor-file-name-title #vantor-file-name-error input#vantor-file-name-input button#vantor-file-name-cancel button#vantor-file-name-save",
   ],
+  editorLayout: [
+    "Missing editor split layout",
+    "#editor-source #editor-split-root #editor-split-divider #editor-pane-secondary #editor-host-secondary #editor-minimap #editor-tooltips button#markdown-toggle button#editor-tabs-prev button#editor-tabs-next",
+  ],
+  findBar: [
+    "Missing editor find bar",
+    "#editor-find-bar input#editor-find-query #editor-replace-host input#editor-replace-value #editor-find-status button#editor-find-case button#editor-find-word button#editor-find-regex button#editor-find-next button#editor-find-replace button#editor-find-replace-all button#editor-find-close",
+  ],
   outline: ["Missing outline", "#outline-empty #outline-list #outline-count"],
   jobs: [
     "Missing Jobs view",

@@ -1,5 +1,4 @@
 import { type Editor, mountEditor } from "../editor/mount-editor";
-import { requireElement } from "../shell/page-regions";
 import type { EditorPreferenceCommit } from "./editor-preferences";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
@@ -12,33 +11,19 @@ export function wireEditor(
   workspace: Workspace,
   onEditorPreference: EditorPreferenceCommit,
 ): void {
-  const editor = mountEditor(
-    {
-      crumb: requireElement("#editor-crumb"),
-      tabs: requireElement("#editor-tabs"),
-      previewToggle: requireElement("button#preview-toggle"),
-      empty: requireElement("#editor-empty"),
-      emptyDefault: requireElement("#editor-empty-default"),
-      unlock: requireElement("form#editor-unlock"),
-      brokerLock: requireElement("button#editor-broker-lock"),
-      host: requireElement("#editor-host"),
-      preview: requireElement("#editor-preview"),
-      status: requireElement("#editor-status"),
-    },
-    {
-      projectName: (id) => workspace.projectName(id) ?? "Folder",
-      onActiveChange: workspace.showDocument,
-      onLastClosed: () => panels.shell?.focusEditor(),
-      onFocus: () => panels.shell?.revealEditor(),
-      onSaved: workspace.scheduleGitRefresh,
-      // When it is saved again at once, the main process takes all of it for known here.
-      onSavedAs: (file) =>
-        void panels.files?.applyFilesystemSync({ changes: [{ kind: "rename", ...file }] }),
-      onEditorPreference,
-      onDocumentEdit: workspace.noteEdit,
-      beforeLanguageRequest: workspace.tellPendingEdit,
-    },
-  );
+  const editor = mountEditor({
+    projectName: (id) => workspace.projectName(id) ?? "Folder",
+    onActiveChange: workspace.showDocument,
+    onLastClosed: () => panels.shell?.focusEditor(),
+    onFocus: () => panels.shell?.revealEditor(),
+    onSaved: workspace.scheduleGitRefresh,
+    // When it is saved again at once, the main process takes all of it for known here.
+    onSavedAs: (file) =>
+      void panels.files?.applyFilesystemSync({ changes: [{ kind: "rename", ...file }] }),
+    onEditorPreference,
+    onDocumentEdit: workspace.noteEdit,
+    beforeLanguageRequest: workspace.tellPendingEdit,
+  });
   panels.editor = editor;
 
   // The window waits for the answer before it closes.
