@@ -55,7 +55,7 @@ test("an agent works on a saved server and its database, as far as the user allo
   const ssh = { callTool: "vantor_ssh", with: { alias: "#web", command } };
   await send(app, "execute", ssh);
   const card = page.getByRole("group", { name: "Broker approval" });
-  await card.getByText(command).waitFor();
+  await card.getByLabel("Tool arguments").getByText(command).waitFor();
   await page.getByText("Vantor Broker (working)").waitFor();
   await expect.poll(helpers).toBe(1);
   await card.getByRole("button", { name: "Allow" }).press("Enter");
