@@ -181,7 +181,7 @@ function takePages(connection: BrowserConnection) {
     const take = waiting.get(url) ?? waiting.get(targetId);
     if (take) take(tab);
     else if (url.startsWith("devtools:")) tools.set(targetId, tab);
-    else if (type === "page") refuseWindow(tab);
+    else if (type === "page") void refuseWindow(tab);
     else session.tell("Runtime.runIfWaitingForDebugger");
   });
   browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
@@ -210,14 +210,15 @@ function takePages(connection: BrowserConnection) {
 }
 
 /** Closed while it waits, it would take the page that opened it with it. */
-function refuseWindow({ connection, session, targetId }: AttachedTab) {
+async function refuseWindow({ connection, session, targetId }: AttachedTab) {
   const close = () => connection.browser.tell("Target.closeTarget", { targetId });
   session.on("Fetch.requestPaused", ({ requestId }) => {
     session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     close();
   });
   session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
-  session.tell("Runtime.runIfWaitingForDebugger");
+  // Gone by itself is as good.
+  await session.send("Runtime.runIfWaitingForDebugger").catch(() => undefined);
   setTimeout(close, REFUSED_WINDOW_MS).unref();
 }
 

@@ -11,10 +11,17 @@ declare function vantorCopied(content: string): void;
 const changes = navigator.clipboard as EventTarget;
 let isProvided = false;
 
-changes.addEventListener("clipboardchange", async () => {
-  if (!isProvided) vantorCopied(JSON.stringify(await clipboard.read()));
+async function report() {
+  const content = await clipboard.read();
+  if (Object.keys(content).length > 0) vantorCopied(JSON.stringify(content));
+}
+
+changes.addEventListener("clipboardchange", () => {
+  if (!isProvided) void report();
   isProvided = false;
 });
+// Something may have been copied before this page was there.
+void report();
 
 Object.assign(globalThis, {
   async vantorProvide(content: ClipboardContent) {

@@ -1,0 +1,213 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { EmbeddedView, ViewEvent } from "../desktop/embedded-views";
+import { type OpenView, PLACE, servePages, serveSite, stageViews } from "./views-stage";
+
+let stage: Awaited<ReturnType<typeof stageViews>>;
+beforeAll(async () => {
+  stage = await stageViews();
+});
+afterAll(() => stage.end());
+
+async function openTab(url: string): Promise<OpenView> {
+  const opened = await stage.open({ kind: "tab", id: crypto.randomUUID() });
+  await opened.view.load(url);
+  return opened;
+}
+
+async function run(view: EmbeddedView, expression: string) {
+  const { result } = await view.send("Runtime.evaluate", { expression, returnByValue: true });
+  return result.value;
+}
+
+const title = (view: EmbeddedView) => () => run(view, "document.title");
+
+/** Where an element of the web page lies in the window. */
+async function place(view: EmbeddedView, selector: string) {
+  const found = `document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect()`;
+  await expect.poll(() => run(view, "innerWidth")).toBe(PLACE.width);
+  const { x, y, width, height } = await run(view, `${found}.toJSON()`);
+  return { x: PLACE.x + x + width / 2, y: PLACE.y + y + height / 2 };
+}
+
+async function click(view: EmbeddedView, selector: string) {
+  const { x, y } = await place(view, selector);
+  await stage.page.mouse.click(x, y);
+}
+
+const refusals = (events: ViewEvent[]) =>
+  events.filter(({ kind }) => ["newWindow", "blocked", "download"].includes(kind));
+
+/** The colour in the middle of the picture that the user sees. */
+const colour = () =>
+  stage.page.evaluate(() => {
+    const canvas = document.querySelector("canvas");
+    if (!canvas) return "";
+    const pixel = canvas.getContext("2d")?.getImageData(canvas.width / 2, canvas.height / 2, 1, 1);
+    return String(pixel?.data);
+  });
+
+test("a page shows as it is now, also one of another site, and the last of many changes", async () => {
+  const site = await servePages({
+    "/": `<body style="background:rgb(0,200,0)">`,
+    "/blue": `<body style="background:rgb(0,0,200)">`,
+  });
+  const { view, events } = await openTab(site);
+  await expect.poll(colour).toBe("0,200,0,255");
+  await view.load(`${site}blue`.replace("127.0.0.1", "localhost"));
+  await expect.poll(colour).toBe("0,0,200,255");
+  await run(
+    view,
+    `let red = 0; const more = () => {
+      document.body.style.background = "rgb(" + (red += 5) + ",0,0)";
+      if (red < 250) requestAnimationFrame(more);
+    }; more()`,
+  );
+  await expect.poll(colour).toBe("250,0,0,255");
+  view.goBack();
+  await expect.poll(colour).toBe("0,200,0,255");
+  const last = { kind: "state", url: site, title: "", canGoBack: false, canGoForward: true };
+  await expect.poll(() => events.findLast(({ kind }) => kind === "state")).toMatchObject(last);
+});
+
+test("keys, text and shortcuts reach the page, after the window's own shortcuts", async () => {
+  const { page, window } = stage;
+  const { view } = await openTab(
+    await servePages({
+      "/": `<textarea></textarea><script>onkeydown = (event) => {
+        if (event.ctrlKey) document.title += event.key; }</script>`,
+    }),
+  );
+  await page.evaluate(() =>
+    document.addEventListener("keydown", (event) => event.key === "s" && event.preventDefault()),
+  );
+  await click(view, "textarea");
+  await page.keyboard.type("Ab?");
+  await page.keyboard.press("Enter");
+  await page.keyboard.insertText("Ü日");
+  for (const key of ["Backspace", "ArrowUp", "Delete"]) await page.keyboard.press(key);
+  for (const key of ["Control+s", "Control+w", "Control+k"]) await page.keyboard.press(key);
+  const session = await page.context().newCDPSession(page);
+  const composing = { text: "に", selectionStart: 1, selectionEnd: 1 };
+  await session.send("Input.imeSetComposition", composing);
+  await session.send("Input.insertText", { text: "日本" });
+  await expect.poll(() => run(view, "document.querySelector('textarea').value")).toBe("A日本?\nÜ");
+  expect(await run(view, "document.title")).toMatch(/^(Control)*wControlk$/);
+  expect(window.destroyed).toBe(false);
+});
+
+test("what is copied in a page is in the system's clipboard, and the other way round", async () => {
+  const { desktop, page } = stage;
+  const { view } = await openTab(await servePages({ "/": `<input value="inside"><textarea>` }));
+  await click(view, "input");
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+c");
+  await expect.poll(desktop.readClipboardText).toBe("inside");
+  await desktop.writeClipboardText("outside");
+  await click(view, "textarea");
+  await page.keyboard.press("Control+v");
+  await page.keyboard.type("!");
+  const pasted = () => run(view, "document.querySelector('textarea').value");
+  await expect.poll(pasted).toBe("outside!");
+  expect(await desktop.readClipboardText()).toBe("outside");
+});
+
+test("nothing that a page wants to open leaves its tab, and none of it stops the tab", async () => {
+  const pages: Record<string, string> = {
+    "/": `<a href="mailto:me@host">m</a> <a target="_blank" href="/new">n</a>
+      <button onclick="window.open('mailto:me@host')">o</button> <i><a href="/redirect">r</a></i>
+      <b><a href="/save">s</a></b><iframe src="mailto:me@host"></iframe>`,
+  };
+  const site = await serveSite(({ url = "" }, response) => {
+    response.setHeader("content-type", "text/html");
+    if (url === "/redirect") response.writeHead(302, { location: "mailto:other@host" });
+    if (url === "/save") response.setHeader("content-disposition", "attachment");
+    response.end(pages[url]);
+  });
+  const { view, events } = await openTab(site);
+  const expected: ViewEvent[] = [];
+  for (const [selector, event] of [
+    ["a", { kind: "blocked", url: "mailto:me@host" }],
+    ["a[target]", { kind: "newWindow", url: `${site}new` }],
+    ["button", { kind: "newWindow", url: "mailto:me@host" }],
+    ["i a", { kind: "blocked", url: "mailto:other@host" }],
+    ["b a", { kind: "download", url: `${site}save` }],
+  ] satisfies [string, ViewEvent][]) {
+    await click(view, selector);
+    expected.push(event);
+    await expect.poll(() => refusals(events)).toEqual(expected);
+  }
+  expect(await run(view, "location.href")).toBe(site);
+});
+
+test("a page's question is answered by whoever listens, else by the user", async () => {
+  const { view, events } = await openTab(
+    await servePages({ "/": `<button onclick="document.title = prompt('Who?', 'me')">` }),
+  );
+  const stop = view.on((event) => {
+    if (event.kind === "question") event.question.answer(true, "agent");
+  });
+  await click(view, "button");
+  await expect.poll(title(view)).toBe("agent");
+  stop();
+  await click(view, "button");
+  const field = stage.page.getByRole("dialog").getByRole("textbox");
+  await field.fill("user");
+  await field.press("Enter");
+  await expect.poll(title(view)).toBe("user");
+  expect(events.filter(({ kind }) => kind === "question")).toHaveLength(2);
+});
+
+test("a site that asks for a password gets the user's", async () => {
+  const site = await serveSite(({ headers }, response) => {
+    const [, secret = ""] = headers.authorization?.split(" ") ?? [];
+    response.writeHead(secret ? 200 : 401, {
+      "content-type": "text/html",
+      "www-authenticate": 'Basic realm="Staff"',
+    });
+    response.end(`<title>${Buffer.from(secret, "base64")}</title>`);
+  });
+  const { view } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
+  const loaded = view.load(site);
+  const dialog = stage.page.getByRole("dialog");
+  await dialog.getByLabel("User name").fill("me");
+  await dialog.getByLabel("Password").fill("word");
+  await dialog.getByRole("button", { name: "Sign in" }).click();
+  await loaded;
+  await expect.poll(title(view)).toBe("me:word");
+});
+
+test("frames of other sites are listed with the page's own, each behind the one around it", async () => {
+  const site = await serveSite(({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    const other = site.replace("127.0.0.1", "localhost");
+    response.end(url === "/" ? `<iframe src="${other}a"></iframe><iframe src="/b"></iframe>` : url);
+  });
+  const { view } = await openTab(site);
+  const paths = async () => {
+    const frames = await view.frames();
+    const expression = "location.pathname";
+    const answers = frames.map(async ({ id, send }) => {
+      const { executionContextId: contextId } = await send("Page.createIsolatedWorld", {
+        frameId: id,
+      });
+      return (await send("Runtime.evaluate", { expression, contextId })).result.value;
+    });
+    return (await Promise.all(answers)).join();
+  };
+  await expect.poll(() => paths().catch(() => "")).toMatch(/^\/,(\/a,\/b|\/b,\/a)$/);
+});
+
+test("sign-ins stay when the last tab closes", async () => {
+  const sent: (string | undefined)[] = [];
+  const site = await serveSite(({ headers }, response) => {
+    sent.push(headers.cookie);
+    response.setHeader("set-cookie", ["visit=1", "account=2; max-age=9999"]);
+    response.setHeader("content-type", "text/html");
+    response.end("<link rel=icon href=data:,>");
+  });
+  const first = await openTab(site);
+  first.view.destroy();
+  await openTab(site);
+  expect(sent[0]).toBeUndefined();
+  expect(sent[1]?.split("; ").sort()).toEqual(["account=2", "visit=1"]);
+});
