@@ -1,5 +1,15 @@
 import type { SearchHit, SearchRequest } from "../../common/search";
 
+/** Of what is looked for, and of each pattern for the files to look in. */
+export const SEARCH_QUERY_CAP = 4096;
+export const SEARCH_GLOB_CAP = 1024;
+
+/** Larger files are left out. */
+export const SEARCH_FILE_BYTE_LIMIT = 2 * 1024 * 1024;
+/** Over all projects together, and only where there is no ripgrep: that one is fast enough. */
+export const SEARCH_FILE_SCAN_CAP = 100_000;
+export const SEARCH_DIRECTORY_SCAN_CAP = 20_000;
+
 /** Over all projects together. */
 export const SEARCH_MATCH_CAP = 500;
 /** Of a hit's line, in UTF-16 units. */

@@ -6,9 +6,9 @@ import { payload } from "../core/payload";
 import { handle, noPayload } from "../core/requests";
 import type { Services } from "../services";
 import { createProjectSearch } from "./project-search";
+import { SEARCH_GLOB_CAP, SEARCH_QUERY_CAP } from "./search-limits";
 
 const REFUSAL = "Rejected search request";
-const MAX_GLOB_LENGTH = 1024;
 
 export function registerSearchRequests({ projectRoots, toolSlots }: Services): void {
   const search = createProjectSearch(projectRoots);
@@ -23,7 +23,7 @@ export function registerSearchRequests({ projectRoots, toolSlots }: Services): v
 
 const parseFields = payload(REFUSAL, {
   projectId: [isRootId, "Unknown project"],
-  query: textOf(1, 4096),
+  query: textOf(1, SEARCH_QUERY_CAP),
   regex: isBoolean,
   matchCase: isBoolean,
   wholeWord: isBoolean,
@@ -40,7 +40,7 @@ export function parseSearchPayload(value: unknown): SearchRequest {
 }
 
 function isRelativeGlob(glob: string) {
-  const isInLength = glob.length > 0 && glob.length <= MAX_GLOB_LENGTH;
+  const isInLength = glob.length > 0 && glob.length <= SEARCH_GLOB_CAP;
   // A folder called "[id]" has a backslash before its name.
   const path = glob.replace(/\\(?=[*?[\]{}!])/g, "");
   return isInLength && !containsAbsolutePath(path) && !hasTraversal(path);

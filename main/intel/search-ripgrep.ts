@@ -4,6 +4,7 @@ import type { SearchHit } from "../../common/search";
 import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
+  SEARCH_FILE_BYTE_LIMIT,
   SEARCH_TEXT_CAP,
   type SearchedProject,
   type TextQuery,
@@ -31,7 +32,7 @@ function searchArgs(query: TextQuery): string[] {
     "--path-separator",
     "/",
     "--max-filesize",
-    "2M",
+    String(SEARCH_FILE_BYTE_LIMIT),
     "--max-columns",
     String(SHOWN_BYTES),
     "--max-columns-preview",

@@ -4,16 +4,15 @@ import { readPlainFile } from "../projects/plain-file";
 import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
+  SEARCH_DIRECTORY_SCAN_CAP,
+  SEARCH_FILE_BYTE_LIMIT,
+  SEARCH_FILE_SCAN_CAP,
   SEARCH_MATCH_CAP,
   SEARCH_TEXT_CAP,
   type SearchedProject,
   type TextQuery,
 } from "./search-limits";
 import { compileGlob, compileLineMatcher } from "./search-matchers";
-
-const MAX_FILE_BYTES = 2 * 1024 * 1024;
-const MAX_FILES = 100_000;
-const MAX_FOLDERS = 20_000;
 
 /** Finds text without ripgrep: slower, and it knows no ignore files. */
 export async function walkerSearch(
@@ -37,13 +36,13 @@ export async function walkerSearch(
       enters({ name }) {
         if (TOOL_FOLDERS.includes(name.toLowerCase())) return false;
         folders += 1;
-        truncated ||= folders > MAX_FOLDERS;
+        truncated ||= folders > SEARCH_DIRECTORY_SCAN_CAP;
         return !truncated;
       },
       async visit(file) {
         if (!isIncluded(file.relativePath) || isExcluded(file.relativePath)) return true;
         files += 1;
-        truncated ||= files > MAX_FILES;
+        truncated ||= files > SEARCH_FILE_SCAN_CAP;
         if (!truncated) await searchFile(projectId, file);
         return !truncated;
       },
@@ -53,7 +52,7 @@ export async function walkerSearch(
   return { hits, truncated };
 
   async function searchFile(projectId: string, { path, relativePath }: WalkedEntry) {
-    const bytes = await readPlainFile(path, MAX_FILE_BYTES).catch(() => undefined);
+    const bytes = await readPlainFile(path, SEARCH_FILE_BYTE_LIMIT).catch(() => undefined);
     if (!bytes || bytes.includes(0)) return;
     for (const [index, content] of bytes.toString().split("\n").entries()) {
       const line = content.endsWith("\r") ? content.slice(0, -1) : content;
