@@ -12,13 +12,11 @@ const POLICY_LABELS = { title: "Approve Git action?", accept: "Approve once" };
 /** Asks before a change to a repository. While one question stands, a further one is declined. */
 export function createGitApproval(): AskGitApproval {
   const parts = elements({
-    dialog: "dialog#git-approval",
     title: "#git-approval-title",
     message: "#git-approval-message",
     accept: "button#git-approval-accept",
-    cancel: "button#git-approval-cancel",
   });
-  const question = createYesNoQuestion(parts);
+  const question = createYesNoQuestion("git-approval");
   return (message, { title, accept } = POLICY_LABELS) =>
     question.ask(() => {
       parts.title.textContent = title;

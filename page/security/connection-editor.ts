@@ -14,7 +14,6 @@ import { sshSection } from "./connection-ssh-section";
 import { labelled, openFormDialog } from "./form-dialog";
 
 interface ConnectionEditorInput {
-  host: HTMLElement;
   /** The tab that it is opened from; an existing record's own kind. */
   kind: ConnectionRecord["kind"];
   record?: ConnectionRecord | undefined;
@@ -29,8 +28,8 @@ const ORPHAN_GUIDANCE =
   "This connection's project is no longer available, so it cannot run. Choose a project to use it again. Nothing else changes, and it stays blocked until you save.";
 
 /** Adds or edits one connection. Credentials go one way only: none that is stored is ever shown. */
-export function openConnectionEditor(input: ConnectionEditorInput): void {
-  const { host, kind, record, projects, save } = input;
+export function openConnectionEditor(host: HTMLElement, input: ConnectionEditorInput): void {
+  const { kind, record, projects, save } = input;
   const isOrphan = record?.kind === "ssh" && isOrphaned(record, projects);
   const type = selectField(
     [

@@ -145,8 +145,7 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
       const terminal = await vantor.terminal.profiles().catch(() => NO_PROFILES);
       const { summary, projects } = state;
       if (!summary) return;
-      openConnectionEditor({
-        host: section,
+      openConnectionEditor(section, {
         summary,
         projects,
         terminal,

@@ -10,13 +10,13 @@ import {
 } from "../../common/keyring";
 import { el } from "../shell/element";
 import { createOneAtATime } from "../shell/one-at-a-time";
+import { requireElement } from "../shell/page-regions";
 import { caption, type FormDialog, labelled, openFormDialog } from "./form-dialog";
 import { deleteWarning, type KeyringProject, moveBlockedText } from "./key-pair-texts";
 
 const TOO_LONG = `The value is larger than the Keyring limit of ${MAX_SECRET_VALUE} characters.`;
 
-export interface KeyPairDialogsInput {
-  host: HTMLElement;
+interface KeyPairDialogsHooks {
   /** Shows what the keyring holds now, then this text. */
   onChanged(notice: string): void;
 }
@@ -28,7 +28,8 @@ function referenceOf({ name, scope, projectId }: KeyringEntry): SecretReference 
 }
 
 /** Values and key files go one way only: no dialog ever shows what is stored. */
-export function createKeyPairDialogs({ host, onChanged }: KeyPairDialogsInput) {
+export function createKeyPairDialogs({ onChanged }: KeyPairDialogsHooks) {
+  const host = requireElement("#keyring-dialogs");
   const { keyring } = vantor;
 
   function openAdd(place: SecretPlace, scope: string) {

@@ -41,7 +41,6 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
     list: "#keyring-list",
     notice: "#keyring-notice",
     error: "#keyring-error",
-    dialogHost: "#keyring-dialogs",
     /** From here on a second set of controls, never displayed: for scripts that drive the window. */
     status: "#keyring-status",
     passphrase: "input#keyring-passphrase",
@@ -61,7 +60,7 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
     dependents: new Map<string, SecretDependent[]>(),
   };
   const latestDependents = createLatestRequest();
-  const dialogs = createKeyPairDialogs({ host: parts.dialogHost, onChanged: showChange });
+  const dialogs = createKeyPairDialogs({ onChanged: showChange });
 
   const shownEntries = () => entriesOfTab(state.tab, state.projects, state.entries);
 

@@ -43,19 +43,17 @@ export async function askChoice(
 
 export function installConfirm(): void {
   requireRegion(SINGLE_REGIONS.confirm);
-  const { message, ...parts } = elements({
-    dialog: "dialog#vantor-confirm",
+  const { message, accept } = elements({
     message: "#vantor-confirm-message",
-    cancel: "button#vantor-confirm-cancel",
     accept: "button#vantor-confirm-accept",
   });
-  const question = createYesNoQuestion(parts);
+  const question = createYesNoQuestion("vantor-confirm");
   isConfirmOpen = question.isOpen;
   confirm = (text, acceptLabel, kind) =>
     question.ask(() => {
       message.textContent = showDirectionControls(text);
-      parts.accept.textContent = acceptLabel;
-      parts.accept.className = kind === "danger" ? "danger" : "primary";
+      accept.textContent = acceptLabel;
+      accept.className = kind === "danger" ? "danger" : "primary";
     });
 }
 

@@ -1,18 +1,20 @@
 import { SETTLE_MS } from "./aimed-click";
+import { elements } from "./elements";
 import { createModalQuestion } from "./modal-question";
-
-interface YesNoParts {
-  dialog: HTMLDialogElement;
-  accept: HTMLButtonElement;
-  cancel: HTMLButtonElement;
-}
 
 /**
  * A dialog that asks for yes or no. It may come while the user works elsewhere: what was clicked or
  * typed for something else must not answer it. So neither button counts at first, and the keyboard
  * is on none of them until the user goes there.
+ *
+ * The ids of its buttons are the dialog's own with "-accept" and "-cancel".
  */
-export function createYesNoQuestion({ dialog, accept, cancel }: YesNoParts) {
+export function createYesNoQuestion(id: string) {
+  const { dialog, accept, cancel } = elements({
+    dialog: `dialog#${id}`,
+    accept: `button#${id}-accept`,
+    cancel: `button#${id}-cancel`,
+  });
   const question = createModalQuestion<boolean>(dialog);
   let isSettled = false;
   let settling: number | undefined;
