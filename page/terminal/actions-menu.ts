@@ -28,12 +28,12 @@ interface ActionsMenuHooks {
 }
 
 export function bindActionsMenu(
-  menu: HTMLDetailsElement,
   state: PanelState,
   { session, openNew, showHistory, onColor }: ActionsMenuHooks,
 ) {
   const items = elements(SESSION_ITEMS);
-  const others = elements({
+  const { menu, ...others } = elements({
+    menu: "details#terminal-actions-menu",
     openNew: "button#terminal-action-new",
     history: "button#terminal-history",
     colorTrigger: "button#terminal-color-trigger",

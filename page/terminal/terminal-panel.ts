@@ -99,7 +99,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
       dialogs.showTranscript(await vantor.terminal.transcript({ sessionId }), focusActive),
     );
   const openNew = () => run(commands.open);
-  const actions = bindActionsMenu(parts.actionsMenu, state, {
+  const actions = bindActionsMenu(state, {
     session: {
       rename,
       openTranscript,
