@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { BrowserEvent } from "../common/views";
 import type { App } from "./app";
-import { hear, openChat, send } from "./chat-app";
+import { callAll } from "./browser-calls";
+import { openChat } from "./chat-app";
 
 declare global {
   interface Window {
@@ -14,7 +15,7 @@ declare global {
 }
 
 /** Says in its last paragraph what has happened to it. */
-const SHOP = `<!doctype html><title>Shop</title>
+const SHOP = `<!doctype html><title>Loading</title>
 <label for="name">Your name</label><input id="name">
 <input type="password" value="hunter2" aria-label="Secret">
 <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
@@ -26,6 +27,8 @@ const SHOP = `<!doctype html><title>Shop</title>
 <iframe src="OTHER/inner" width="300" height="50"></iframe>
 <p>Welcome</p>
 <script>
+  // With its frames.
+  onload = () => { document.title = "Shop"; };
   const say = (text) => { document.querySelector("p").textContent = text; };
   const [name, , photo] = document.querySelectorAll("input");
   onmessage = ({ data, origin }) => say(data + (origin === location.origin ? " here" : " there"));
@@ -74,25 +77,6 @@ const grant = ({ page }: App, shared: boolean, control: boolean) =>
     control,
   });
 
-/** One turn with these calls. Settles with the answers when it is over. */
-async function callAll(app: App, ...calls: Record<string, unknown>[]) {
-  await app.page.evaluate(() => {
-    window.heard = [];
-  });
-  const steps = calls.map((args) => {
-    const isLook = ["snapshot", "list", "context"].includes(String(args.op));
-    return { callTool: isLook ? "vantor_browser" : "vantor_browser_control", with: args };
-  });
-  await send(app, "execute", ...steps);
-  return async () => {
-    await hear(app, "Completed");
-    const texts = await app.page.evaluate(() =>
-      window.heard.flatMap((event) => ("text" in event ? [event.text] : [])),
-    );
-    return texts.filter((text) => text.startsWith("{")).map((text) => JSON.parse(text));
-  };
-}
-
 interface Node {
   ref: string;
   tag: string;
@@ -105,6 +89,9 @@ interface Node {
 async function openAll() {
   const { app, project } = await openChat({ isAllowed: true });
   await openTab(app, await openShop());
+  await app.page.waitForFunction(() =>
+    window.tabEvents.some((event) => event.kind === "state" && event.title === "Shop"),
+  );
   const [hidden] = await (await callAll(app, { op: "snapshot" }))();
   expect(hidden).toMatchObject({ error_code: "tab_not_shared" });
   await grant(app, true, true);

@@ -16,21 +16,7 @@ import { expect, test } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
 import { outFolder, startApp } from "./app";
-
-/** Every process that works on this user data: the main process, its browser, its helpers. */
-function processesOf(home: string): string[] {
-  return readdirSync("/proc")
-    .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
-    .filter((pid) => {
-      try {
-        return ["cmdline", "environ"].some((file) =>
-          readFileSync(`/proc/${pid}/${file}`, "utf8").includes(home),
-        );
-      } catch {
-        return false;
-      }
-    });
-}
+import { processesOf } from "./is-running";
 
 test("a second launch shows the first window and ends; after a hard kill the next start is free", async () => {
   const app = await startApp();

@@ -1,0 +1,147 @@
+import { writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startApp } from "./app";
+import { callAll } from "./browser-calls";
+import { openChat, prepareHome } from "./chat-app";
+import { processesOf } from "./is-running";
+
+/** Its title is what stands in its field. */
+const NOTES = `<!doctype html><title>Notes</title>
+<input aria-label="Note" oninput="document.title = value"><div style="height: 4000px"></div>`;
+
+async function serveNotes() {
+  const server = createServer((_request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    response.end(NOTES);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+/** As a user does it. */
+async function browse(page: Page, address: string) {
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Browser" }).click();
+  await page.keyboard.type(`http://${address}`);
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "Notes" }).waitFor();
+}
+
+const openFile = (page: Page, name: string) =>
+  page.locator("#tree").getByText(name, { exact: true }).dblclick();
+
+const names = (page: Page) => page.locator(".editor-tab-open").allInnerTexts();
+
+test("an agent writes in a web page while the user writes in the editor", async () => {
+  const { app } = await openChat({ isAllowed: true });
+  const { page } = app;
+  const address = await serveNotes();
+  await browse(page, address);
+  await page.getByText("Agent view").click();
+  await page.getByText("Control", { exact: true }).click();
+  await page.getByText(`Control on · ${address}`).waitFor();
+  const [{ generation, page: seen }] = await (await callAll(app, { op: "snapshot" }))();
+  const element = seen.nodes.find(({ tag }: { tag: string }) => tag === "input").ref;
+
+  const letters = [..."written by the agent"];
+  const answers = await callAll(
+    app,
+    ...letters.map((value) => ({ op: "type", element, generation, value })),
+  );
+  const card = page.getByRole("group", { name: "Broker approval" });
+  await card.getByText("Remember this decision").click();
+  await card.getByRole("button", { name: "Allow" }).press("Enter");
+  await openFile(page, "README.md");
+  const text = page.locator("#editor-host .cm-content");
+  await text.click();
+  await page.keyboard.press("Control+Home");
+  const own = "The user goes on, and no letter of it is lost. ";
+  await page.keyboard.type(own, { delay: 20 });
+  expect(await answers()).toHaveLength(letters.length);
+  await expect.poll(() => names(page)).toEqual([letters.join(""), "README.md"]);
+  expect(await text.innerText()).toContain(`${own}# App`);
+});
+
+/** The frame of a document's preview tells how far it is scrolled. */
+const scrolledTo = (page: Page) =>
+  page
+    .frames()
+    .find((frame) => frame.url().includes("/doc/long.html"))
+    ?.evaluate(() => scrollY);
+
+test("settings and dialogs leave a page as it was, and menus close when it is clicked", async () => {
+  const { home, project } = await prepareHome();
+  writeFileSync(join(project, "long.html"), `<p>Top</p><div style="height: 4000px"></div>`);
+  const { page, stop } = await startApp({ home });
+  await openFile(page, "long.html");
+  const place = page.locator("[data-view]");
+  await expect.poll(() => scrolledTo(page)).toBe(0);
+  await place.hover({ force: true });
+  await page.mouse.wheel(0, 700);
+  await expect.poll(() => scrolledTo(page)).toBe(700);
+
+  const isSeen = () => page.locator("[data-view-over] > iframe").isVisible();
+  await page.keyboard.press("Control+Shift+K");
+  await expect.poll(isSeen).toBe(false);
+  await page.locator("#settings-back").click();
+  await expect.poll(isSeen).toBe(true);
+  expect(await scrolledTo(page)).toBe(700);
+
+  // Both lie above it.
+  const menu = page.getByRole("menu", { name: "View" });
+  const above = () =>
+    page.evaluate(() => {
+      const { x, y, width } = document.querySelector("[data-view]")?.getBoundingClientRect() ?? {};
+      const top = document.elementFromPoint((x ?? 0) + (width ?? 0) / 2, (y ?? 0) + 20);
+      return top?.closest("dialog, [role=menu], [data-view-over]")?.tagName;
+    });
+  await page.keyboard.press("Control+Shift+P");
+  await expect.poll(above).toBe("DIALOG");
+  expect(await isSeen()).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await menu.waitFor();
+  expect(await isSeen()).toBe(true);
+  const { x, y, width, height } = (await place.boundingBox()) ?? {
+    x: 0,
+    y: 0,
+    width: 0,
+    height: 0,
+  };
+  await page.mouse.click(x + width - 40, y + height - 40);
+  await menu.waitFor({ state: "hidden" });
+  await stop();
+});
+
+test("each window has web pages of its own, and a hard kill leaves none", async () => {
+  const { home } = await prepareHome();
+  const app = await startApp({ home });
+  const address = await serveNotes();
+  await browse(app.page, address);
+  await app.page.evaluate(() => vantor.app.newWindow());
+  await expect.poll(() => app.pages().length).toBe(2);
+  const other = app.pages().find((page) => page !== app.page) as Page;
+  await other.waitForSelector("#startup-screen", { state: "hidden" });
+  await browse(other, address);
+  for (const [page, text] of [
+    [other, "two"],
+    [app.page, "one"],
+  ] as const) {
+    await page.locator("[data-view-over] canvas").click({ position: { x: 40, y: 18 } });
+    await page.keyboard.type(text);
+    await page.getByRole("tab", { name: text }).waitFor();
+  }
+  expect([await names(app.page), await names(other)]).toEqual([["one"], ["two"]]);
+
+  expect(processesOf(home).length).toBeGreaterThan(2);
+  await app.kill();
+  await expect.poll(() => processesOf(home)).toEqual([]);
+  const again = await startApp({ home });
+  await browse(again.page, address);
+  await again.stop();
+});
