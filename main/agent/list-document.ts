@@ -52,13 +52,14 @@ export function isWritten(document: readonly Buffer[], text: Buffer): boolean {
   return isSame && end === text.length;
 }
 
-const RECORD_END = "\n    }";
+/** Between two records. Looking for it is quick, since it begins with a sign that is seldom. */
+const BOUNDARY = "},\n    {";
 const DOCUMENT_END = "\n  ]\n}\n";
 
 /**
  * Cuts a document without further fields into the texts of its records, which takes far less time than
- * to parse the whole. Nothing for one that was not written here. Nested lines are indented more, and no
- * text holds a line feed, so that each line with this end is the end of a record.
+ * to parse the whole. Nothing for one that was not written here. Nested records are indented more, and
+ * no text holds a line feed, so that nothing else looks like the boundary of two.
  */
 export function recordTexts(listKey: string, document: Buffer): Buffer[] | undefined {
   const start = `{\n  "${listKey}": [\n`;
@@ -70,10 +71,10 @@ export function recordTexts(listKey: string, document: Buffer): Buffer[] | undef
   const records: Buffer[] = [];
   let from = start.length;
   for (;;) {
-    const next = document.indexOf(`${RECORD_END},\n`, from);
+    const next = document.indexOf(BOUNDARY, from);
     if (next < 0) break;
-    records.push(document.subarray(from, next + RECORD_END.length));
-    from = next + RECORD_END.length + 2;
+    records.push(document.subarray(from, next + 1));
+    from = next + "},\n".length;
   }
   records.push(document.subarray(from, end));
   return records;
