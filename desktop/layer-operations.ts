@@ -24,6 +24,15 @@ export interface LayerOperations {
   pick(id: string, picker: PickerRequest): void;
 }
 
+export interface TabSize {
+  width: number;
+  height: number;
+  /** Dots of the screen for one of the page's. */
+  sharpness: number;
+  screenWidth: number;
+  screenHeight: number;
+}
+
 export interface FrameMarkup {
   /** Without one, the frame may do all that a page may. */
   sandbox?: string;
@@ -52,7 +61,7 @@ export interface PickerRequest {
 /** What the script reports, each with the view's id. */
 export type LayerReport = { id: string } & (
   | { kind: "zoomKey"; key: string; code: string }
-  | { kind: "size"; width: number; height: number; sharpness: number }
+  | ({ kind: "size" } & TabSize)
   | { kind: "picked"; value: string }
   | TabInputReport
 );

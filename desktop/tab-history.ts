@@ -1,5 +1,6 @@
 import type { BrowserSession } from "./browser-connection";
 import type { ViewEvent } from "./embedded-views";
+import { isBeginning } from "./web-browser";
 
 /** Where a tab stands, and the way to and fro. */
 export function createTabHistory(
@@ -10,40 +11,41 @@ export function createTabHistory(
   session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
     if (frameId === mainFrameId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
   });
-  let hasBegun = false;
   session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.id !== mainFrameId) return;
-    // The empty page that the tab began with is no place to go back to.
-    if (!hasBegun) session.tell("Page.resetNavigationHistory");
-    hasBegun = true;
-    void report();
+    if (frame.id === mainFrameId) void report();
   });
   session.on("Page.navigatedWithinDocument", () => void report());
 
+  async function look() {
+    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+    const [previous, entry, next] = [-1, 0, 1].map((by) => entries[currentIndex + by]);
+    // The empty page that the tab began with is no place to go back to.
+    return { previous: isBeginning(previous?.url) ? undefined : previous, entry, next };
+  }
+
   async function report() {
     // A tab that has just closed answers no more.
-    const history = await session.send("Page.getNavigationHistory").catch(() => undefined);
-    const entry = history?.entries[history.currentIndex];
-    if (!history || !entry) return;
+    const { previous, entry, next } = await look().catch(() => ({}) as never);
+    if (!entry) return;
+    const { url, title } = entry;
     emit({
       kind: "state",
-      url: entry.url,
-      title: entry.title,
-      canGoBack: history.currentIndex > 0,
-      canGoForward: history.currentIndex < history.entries.length - 1,
+      url,
+      title,
+      canGoBack: previous !== undefined,
+      canGoForward: next !== undefined,
     });
   }
 
-  async function step(by: -1 | 1) {
-    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    const entry = entries[currentIndex + by];
+  async function step(to: "previous" | "next") {
+    const entry = (await look())[to];
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
   return {
     report: () => void report(),
-    goBack: () => void step(-1).catch(() => undefined),
-    goForward: () => void step(1).catch(() => undefined),
+    goBack: () => void step("previous").catch(() => undefined),
+    goForward: () => void step("next").catch(() => undefined),
     reload: () => session.tell("Page.reload"),
   };
 }

@@ -1,11 +1,5 @@
 import type { BrowserSession } from "./browser-connection";
-
-export interface TabSize {
-  width: number;
-  height: number;
-  /** Dots of the screen for one of the page's. */
-  sharpness: number;
-}
+import type { TabSize } from "./layer-operations";
 
 /** Keeps a tab's window as large as its place, and as sharp as the screen. */
 export function createTabSize(browser: BrowserSession, session: BrowserSession, windowId: number) {
@@ -16,20 +10,29 @@ export function createTabSize(browser: BrowserSession, session: BrowserSession, 
     if (isBusy) return;
     isBusy = true;
     while (wanted) {
-      const { width, height, sharpness } = wanted;
+      const { width, height } = wanted;
+      const screen = wanted;
       wanted = undefined;
-      await sharpen(sharpness).catch(() => undefined);
+      await setScreen(screen).catch(() => undefined);
       const size = { width: Math.round(width), height: Math.round(height) };
       await browser.send("Browser.setContentsSize", { windowId, ...size }).catch(() => undefined);
     }
     isBusy = false;
   }
 
-  async function sharpen(devicePixelRatio: number) {
+  /** The same for all tabs. */
+  async function setScreen({ sharpness, screenWidth, screenHeight }: TabSize) {
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
     const [screen] = screenInfos;
-    if (!screen || screen.devicePixelRatio === devicePixelRatio) return;
-    await session.send("Emulation.updateScreen", { screenId: screen.id, devicePixelRatio });
+    if (!screen) return;
+    const { id: screenId, width, height, devicePixelRatio } = screen;
+    if (devicePixelRatio === sharpness && width === screenWidth && height === screenHeight) return;
+    await session.send("Emulation.updateScreen", {
+      screenId,
+      width: Math.round(screenWidth * sharpness),
+      height: Math.round(screenHeight * sharpness),
+      devicePixelRatio: sharpness,
+    });
   }
 
   return {

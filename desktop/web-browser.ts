@@ -17,6 +17,11 @@ const ARGUMENTS = [
   "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 
+const BEGINNING = "about:blank#";
+
+/** True for the empty page that a tab begins with. */
+export const isBeginning = (url?: string) => url?.startsWith(BEGINNING) ?? false;
+
 /** A new window that has asked for nothing by then has nothing to ask for. */
 const REFUSED_WINDOW_MS = 300;
 
@@ -201,7 +206,7 @@ function takePages(connection: BrowserConnection) {
     attached,
     async open() {
       // A page that appears does not say who asked for it.
-      const url = `about:blank#${randomUUID()}`;
+      const url = `${BEGINNING}${randomUUID()}`;
       const tab = attached(url);
       await browser.send("Target.createTarget", { url, newWindow: true });
       return tab;

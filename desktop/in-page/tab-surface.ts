@@ -43,7 +43,7 @@ export function createTabSurface(report: Report): TabSurface {
   field.spellcheck = false;
   const hidden = "position:absolute;width:1px;height:20px;padding:0;border:0;opacity:0;resize:none";
   field.style.cssText = `${hidden};pointer-events:none`;
-  const context = canvas.getContext("2d", { alpha: false });
+  const context = canvas.getContext("2d");
   let question: ReturnType<typeof openTabQuestion> | undefined;
 
   let pointer = { x: 0, y: 0 };
@@ -65,7 +65,9 @@ export function createTabSurface(report: Report): TabSurface {
       image.close();
     },
     resized(width, height) {
-      report({ kind: "size", width, height, sharpness: devicePixelRatio });
+      const sharpness = devicePixelRatio;
+      const [screenWidth, screenHeight] = [screen.width, screen.height];
+      report({ kind: "size", width, height, sharpness, screenWidth, screenHeight });
     },
     look(cursor, tooltip) {
       canvas.style.cursor = cursor;

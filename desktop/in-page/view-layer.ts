@@ -38,6 +38,7 @@ const report = (what: LayerReport) => vantorViewReport(JSON.stringify(what));
 
 const sizes = new ResizeObserver(followAll);
 addEventListener("resize", followAll);
+followSharpness();
 addEventListener("scroll", followAll, { capture: true, passive: true });
 addEventListener("focusin", passFocusOn);
 // The page may make an element only after its view, or make it anew.
@@ -61,6 +62,16 @@ addEventListener(
   },
   true,
 );
+
+/** The window may move to another screen. */
+function followSharpness() {
+  const now = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+  const next = () => {
+    followAll();
+    followSharpness();
+  };
+  now.addEventListener("change", next, { once: true });
+}
 
 function followAll() {
   for (const view of views.values()) if (view.shown) follow(view);
