@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
 import type { ClipboardContent, TabInputReport, TabKey, TabMouse } from "./layer-operations";
@@ -7,6 +8,8 @@ const BUTTONS: Protocol.Input.MouseButton[] = ["left", "middle", "right", "back"
 const BUTTON_BITS = [1, 4, 2];
 /** Ctrl and Meta. */
 const CHORD = 2 | 4;
+
+const ANSWER_LIMIT_MS = 1000;
 
 /** Hands on what the user does to a tab's picture. `provide` fills the clipboard that the tab has. */
 export function createTabInput(
@@ -41,7 +44,7 @@ export function createTabInput(
     const moved = dragged
       ? drag("dragOver", dragged, last)
       : session.send("Input.dispatchMouseEvent", { type, x, y, button, buttons, modifiers });
-    return moved.catch(() => undefined);
+    return withinLimit(moved);
   }
 
   function drag(
@@ -67,7 +70,7 @@ export function createTabInput(
   }
 
   async function paste(content: ClipboardContent, key: TabKey) {
-    await provide(content).catch(() => undefined);
+    await withinLimit(provide(content));
     session.tell("Input.dispatchKeyEvent", keyEvent(key));
   }
 
@@ -99,6 +102,13 @@ export function createTabInput(
   }
 
   return { take };
+}
+
+/** A page that crashes, or shows a question, leaves without an answer whoever waits for one. */
+async function withinLimit(work: Promise<unknown>) {
+  await Promise.race([work, wait(ANSWER_LIMIT_MS, undefined, { ref: false })]).catch(
+    () => undefined,
+  );
 }
 
 function keyEvent({ type, key, code, keyCode, location, repeat, modifiers }: TabKey) {

@@ -94,6 +94,26 @@ test("the window's shortcuts work in a preview, and close neither it nor the win
   expect(window.destroyed).toBe(false);
 });
 
+test("a frame of this machine's own server can't close the window either", async () => {
+  const { page, window } = stage;
+  const address = `${await serveSite((_request, response) => response.end("text"))}allowed`;
+  await page.evaluate((src) => {
+    document.body.append(Object.assign(document.createElement("iframe"), { src }));
+    document.addEventListener("keydown", ({ key }) => {
+      document.title = key;
+    });
+  }, address);
+  const inner = page.frameLocator("iframe").last().locator("body");
+  await inner.click();
+  for (const key of ["Control+w", "Control+p", "Control+k"]) await page.keyboard.press(key);
+  await expect.poll(() => page.title()).toBe("k");
+  expect(window.destroyed).toBe(false);
+  await page
+    .locator("iframe")
+    .last()
+    .evaluate((frame) => frame.remove());
+});
+
 test("a preview comes back as it was left, also after its place was hidden or its file reloaded", async () => {
   const { view } = await preview("html", { "doc/a.html": `<p style="height:3000px">long</p>` });
   const scrolled = () => frame()?.evaluate(() => scrollY);
