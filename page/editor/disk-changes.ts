@@ -4,7 +4,7 @@ import { userText } from "../shell/user-text";
 import { confirmDiscard } from "./close-commands";
 import { fileNameOf, isUntitled, sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
-import { endFilePreview, renewFilePreview } from "./file-preview";
+import { endFilePreview, reloadFilePreview, renewFilePreview } from "./file-preview";
 import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
@@ -47,6 +47,8 @@ export function createDiskChanges(area: EditorArea) {
     const isKept = isSame || hasUnsavedText(tab) || !tabs.all.includes(tab);
     if (isKept) {
       endFilePreview(opened.preview);
+      // It may have been missing when the view asked for it.
+      if (tab.conflict) reloadFilePreview(tab.session);
       area.setConflict(tab, isSame ? undefined : "changed");
     } else area.replaceDocument(tab, sessionFromOpen(tab.session.identity, opened));
     // Language servers were told what has been read.

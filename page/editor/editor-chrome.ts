@@ -5,7 +5,7 @@ import { conflictStatusMessage } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import type { EditorArea } from "./editor-area";
 import { statusButton } from "./editor-status";
-import { hasText, isPreviewable } from "./preview-mode";
+import { hasText, isEditable, isPreviewable } from "./preview-mode";
 import type { EditorTab } from "./tab-list";
 import type { createTabStrip } from "./tab-strip";
 
@@ -82,7 +82,7 @@ export function createEditorChrome(
     else if (tab.browser) status.setState(tab.browser.grantStatus, "info");
     else if (tab.readOnly) status.setState(readOnlyStatus(tab), "readonly");
     else if (tab.conflict) {
-      const message = conflictStatusMessage(tab.conflict);
+      const message = conflictStatusMessage(tab.conflict, { canSave: isEditable(tab) });
       status.setState(message, "error", ...(tab.conflict === "changed" ? [reload] : []));
     } else if (tab.unsaved) status.setState("Unsaved changes", "unsaved");
     else status.clearState();

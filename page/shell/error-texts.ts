@@ -1,8 +1,8 @@
 import { FILE_CHANGED } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
 
-const FILE_MISSING_USER_MESSAGE =
-  "This file was deleted or moved on disk. Use Save As to keep your changes.";
+const FILE_GONE = "This file was deleted or moved on disk.";
+const FILE_MISSING_USER_MESSAGE = `${FILE_GONE} Use Save As to keep your changes.`;
 const FILE_CHANGED_USER_MESSAGE = "This file changed on disk.";
 const ITEM_UNAVAILABLE = "This item is not available.";
 
@@ -39,8 +39,9 @@ export function safeProductMessage(raw: string): string {
   return USER_TEXTS.get(normalizeWorkspaceError(raw)) ?? "The action could not be completed.";
 }
 
-export function conflictStatusMessage(reason: string): string {
-  return reason === "missing" ? FILE_MISSING_USER_MESSAGE : FILE_CHANGED_USER_MESSAGE;
+export function conflictStatusMessage(reason: string, { canSave = true } = {}): string {
+  if (reason !== "missing") return FILE_CHANGED_USER_MESSAGE;
+  return canSave ? FILE_MISSING_USER_MESSAGE : FILE_GONE;
 }
 
 /** The failure's own text where it is short, on one line and free of paths and secrets. */
