@@ -4,10 +4,13 @@ import type { BrowserSession } from "./browser-connection";
 
 /** More pictures at once would not bring more of them. */
 const INTERVAL_MS = 33;
-const QUIET_MS = 100;
+/** Without a picture for so long, nothing moves any more. Where much does, pictures come slowly. */
+const QUIET_MS: Record<Format, number> = { png: 100, jpeg: 600 };
 const RETRY_MS = 100;
 /** In base64. Above it, the exact form takes so long that few pictures come. */
 const LARGE_PICTURE = 330_000;
+
+const PNG_START = "iVBOR";
 
 type Format = "png" | "jpeg";
 
@@ -30,24 +33,28 @@ export function createTabPicture(
   async function take({ data, sessionId }: Protocol.Page.ScreencastFrameEvent) {
     clearTimeout(quiet);
     const acknowledge = () => session.tell("Page.screencastFrameAck", { sessionId });
-    const drawn = draw(data, `image/${format}`).catch(() => undefined);
-    if (isFirst) {
-      isFirst = false;
+    // One of the last series may still arrive in the other form.
+    const type = data.startsWith(PNG_START) ? "image/png" : "image/jpeg";
+    const drawn = draw(data, type).catch(() => undefined);
+    const wasFirst = isFirst;
+    isFirst = false;
+    if (wasFirst) {
       acknowledge();
       await drawn;
       if (format === "jpeg") awaitQuiet();
-      return;
+    } else if (format === "png" && data.length > LARGE_PICTURE) {
+      restart("jpeg");
+    } else {
+      await Promise.all([drawn, wait(INTERVAL_MS, undefined, { ref: false })]);
+      acknowledge();
+      awaitQuiet();
     }
-    await Promise.all([drawn, wait(INTERVAL_MS, undefined, { ref: false })]);
-    acknowledge();
-    if (format === "png" && data.length > LARGE_PICTURE) restart("jpeg");
-    else awaitQuiet();
   }
 
   /** What came while one was being drawn is lost, and it may have been the last change. */
   function awaitQuiet() {
     clearTimeout(quiet);
-    quiet = setTimeout(() => restart("png"), QUIET_MS);
+    quiet = setTimeout(() => restart("png"), QUIET_MS[format]);
     quiet.unref();
   }
 
