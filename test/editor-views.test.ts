@@ -141,6 +141,12 @@ test("the address is the user's while it is typed, and the page's otherwise", as
   expect(await address.inputValue()).toBe("https://example.com/");
   await tell({ kind: "state", url: "https://example.com/there", title: "New" });
   await expect.poll(() => address.inputValue()).toBe("https://example.com/there");
+
+  await address.fill("example.com/file.zip");
+  await page.keyboard.press("Enter");
+  await tell({ kind: "downloadBlocked", message: "Downloads are disabled" });
+  await page.getByText("Downloads are disabled").waitFor();
+  expect(await address.inputValue()).toBe("https://example.com/there");
 });
 
 test("the boxes and the status line say what agents may do with a web page", async () => {
@@ -178,5 +184,4 @@ test("a new window becomes a tab, and takes nobody's place who works elsewhere",
   await tell({ kind: "openTab", url: "https://example.com/two" });
   await expect.poll(tabs).toHaveLength(4);
   expect(last("create")).toMatchObject({ url: "https://example.com/two" });
-  await page.keyboard.press("F12");
 });

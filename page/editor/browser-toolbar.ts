@@ -1,14 +1,10 @@
-import type { BrowserEvent } from "../../common/views";
-import {
-  BLANK_PAGE,
-  hostOf,
-  isAllowedBrowserUrl,
-  normalizeBrowserUrl,
-} from "../../common/web-address";
+import type { BrowserEvent, BrowserGrants } from "../../common/views";
+import { BLANK_PAGE, hostOf, isAllowedBrowserUrl } from "../../common/web-address";
 import { el } from "../shell/element";
 import { safeProductMessage } from "../shell/error-texts";
-import { leaveFocus } from "../shell/keep-focus";
 import { userText } from "../shell/user-text";
+import { createAddressBox } from "./address-box";
+import { toolButton } from "./tool-button";
 import { createViewPlace } from "./view-place";
 
 const ADDRESS_REFUSED =
@@ -34,113 +30,63 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const { browser } = vantor;
   const tab = { sessionId };
   let state: TabState | undefined;
-  /** The user is writing another address. */
-  let isTyping = false;
-  /** The address of the page from which the user has asked for another one. */
-  let left: string | undefined;
 
+  const address = createAddressBox({
+    onGo(url) {
+      onStatus("");
+      tell(browser.navigate({ ...tab, url }));
+      place.focus();
+    },
+    onRefuse: () => onStatus(ADDRESS_REFUSED),
+  });
   const back = toolButton("←", "Back", () => tell(browser.back(tab)));
   const forward = toolButton("→", "Forward", () => tell(browser.forward(tab)));
   const reload = toolButton("↻", "Reload", () => tell(browser.reload(tab)));
-  const address = el("input", {
-    type: "text",
-    className: "browser-address",
-    placeholder: "https:// or localhost URL",
-    ariaLabel: "Browser address",
-    title: "Browser address",
-    spellcheck: false,
-    autocomplete: "off",
-  });
-  const go = toolButton("Go", "Navigate", navigate);
   const inspect = toolButton("Inspect", "Open DevTools (F12)", () =>
     tell(browser.openDevTools(tab)),
   );
-  const external = toolButton(
-    "Open externally",
-    "Open current URL in the default browser",
-    openExternally,
-  );
-  const shared = grantBox("Agent view", "Share this browser tab's rendered state with agents");
-  const control = grantBox(
-    "Control",
-    "While checked, Execute-mode agents may click, type, and submit on this tab. Global Policy Block still refuses. Uncheck or stop the chat to take control back.",
-  );
+  const openLabel = "Open current URL in the default browser";
+  const external = toolButton("Open externally", openLabel, openExternally);
+  // The boxes say what holds: the next state tells, and until then the last one does.
+  const grants = createGrantBoxes((wanted) => browser.setGrant({ ...tab, ...wanted }).catch(paint));
   const toolbar = el(
     "div",
     { className: "browser-toolbar", role: "toolbar", ariaLabel: "Browser" },
-    ...[back, forward, reload, address, go, inspect, external],
-    el("span", { className: "browser-grants" }, shared.label, control.label),
+    ...[back, forward, reload, address.element, inspect, external, grants.element],
   );
-  const element = el("section", { className: "view-host", ariaLabel: "Vantor Browser" }, toolbar);
 
   browser
     .create({ ...tab, url: initialUrl })
     .catch((failure) => onStatus(safeProductMessage(userText(failure))));
   const place = createViewPlace(sessionId, browser);
-  element.append(place);
+  const host = { className: "view-host", ariaLabel: "Vantor Browser" };
+  const element = el("section", host, toolbar, place);
 
   function paint() {
-    const { url = initialUrl ?? "", canGoBack = false, canGoForward = false } = state ?? {};
+    const url = state?.url ?? initialUrl ?? "";
     const isBlank = url === "" || url.toLowerCase() === BLANK_PAGE;
-    back.disabled = !canGoBack;
-    forward.disabled = !canGoForward;
-    external.disabled = isBlank;
+    address.show(isBlank ? "" : url);
+    back.disabled = !state?.canGoBack;
+    forward.disabled = !state?.canGoForward;
     inspect.hidden = !state?.hasDevTools;
-    paintAddress(isBlank ? "" : url);
-    shared.box.checked = state?.shared ?? false;
-    control.box.checked = state?.control ?? false;
-    control.box.disabled = !shared.box.checked;
-  }
-
-  function paintAddress(shown: string) {
-    // The page that the user has left stays until the next one comes.
-    if (isTyping || (state && state.url === left)) return;
-    left = undefined;
-    if (address.value === shown) return;
-    address.value = shown;
-    if (document.activeElement === address) address.select();
-  }
-
-  function navigate() {
-    const url = normalizeBrowserUrl(address.value);
-    if (url === undefined) return onStatus(ADDRESS_REFUSED);
-    isTyping = false;
-    left = state?.url;
-    address.value = url;
-    onStatus("");
-    tell(browser.navigate({ ...tab, url }));
-    place.focus();
+    external.disabled = isBlank;
+    grants.show(state);
   }
 
   function openExternally() {
     const url = state?.url ?? "";
-    if (!isAllowedBrowserUrl(url) || url.toLowerCase() === BLANK_PAGE) return;
+    if (!isAllowedBrowserUrl(url)) return;
     vantor.app
       .openExternal(url)
       .catch((failure) => onStatus(userText(failure) || "Could not open the default browser."));
   }
 
-  function focusAddress() {
-    address.focus();
-    address.select();
-  }
-
-  function grant() {
-    const grants = {
-      shared: shared.box.checked,
-      control: shared.box.checked && control.box.checked,
-    };
-    control.box.disabled = !grants.shared;
-    // The boxes say what holds: the next state does, and until then the last one.
-    browser.setGrant({ ...tab, ...grants }).catch(paint);
-  }
-
-  /** What the user can do about the page while the keyboard is in the toolbar or in the page itself. */
+  /** While the keyboard is in the toolbar or in the page itself. */
   function takeKey(event: KeyboardEvent) {
     const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
     const act = {
       F12: () => inspect.click(),
-      "Ctrl+l": focusAddress,
+      "Ctrl+l": address.focus,
       "Ctrl+r": () => reload.click(),
     }[key];
     if (!act || event.defaultPrevented || event.shiftKey || event.altKey) return;
@@ -148,41 +94,17 @@ export function createBrowserHost(options: BrowserHostOptions) {
     act();
   }
 
-  // Whoever clicks on "Go" has not turned away from what was typed.
-  go.addEventListener("mousedown", leaveFocus);
-  address.addEventListener("input", () => {
-    isTyping = true;
-  });
-  address.addEventListener("keydown", (event) => {
-    if (event.isComposing) return;
-    if (event.key === "Enter") navigate();
-    else if (event.key === "Escape") {
-      isTyping = false;
-      left = undefined;
-      paint();
-      address.select();
-    } else return;
-    event.preventDefault();
-  });
-  address.addEventListener("blur", ({ relatedTarget }) => {
-    // The window itself has lost the keyboard, or the button that goes there has it.
-    if (relatedTarget === go || document.activeElement === address) return;
-    isTyping = false;
-    paint();
-  });
-  for (const { box } of [shared, control]) box.addEventListener("change", grant);
   element.addEventListener("keydown", takeKey);
   paint();
 
   return {
     sessionId,
     element,
-    focusAddress,
+    focusAddress: address.focus,
     takeKey,
     /** Why the page stays where it is. */
     showStatus(message: string) {
-      left = undefined;
-      paint();
+      address.giveUp();
       onStatus(message);
     },
     end: () => tell(browser.destroy(tab)),
@@ -198,8 +120,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
     get grantStatus(): string {
       if (!state?.shared) return "";
       if (!state.control) return "Shared with agent · view only";
-      const host = hostOf(state.url);
-      return host ? `Control on · ${host}` : "Control on";
+      const name = hostOf(state.url);
+      return name ? `Control on · ${name}` : "Control on";
     },
   };
 }
@@ -209,8 +131,28 @@ function tell(request: Promise<void>) {
   request.catch(() => undefined);
 }
 
-function toolButton(text: string, label: string, onclick: () => void) {
-  return el("button", { type: "button", ariaLabel: label, title: label, onclick }, text);
+/** Nobody controls what is not shared. */
+function createGrantBoxes(onChange: (wanted: BrowserGrants) => void) {
+  const shared = grantBox("Agent view", "Share this browser tab's rendered state with agents");
+  const control = grantBox(
+    "Control",
+    "While checked, Execute-mode agents may click, type, and submit on this tab. Global Policy Block still refuses. Uncheck or stop the chat to take control back.",
+  );
+  const element = el("span", { className: "browser-grants" }, shared.label, control.label);
+
+  function show(grants?: BrowserGrants) {
+    shared.box.checked = grants?.shared ?? false;
+    control.box.checked = grants?.control ?? false;
+    control.box.disabled = !shared.box.checked;
+  }
+
+  element.addEventListener("change", () => {
+    const isShared = shared.box.checked;
+    const wanted = { shared: isShared, control: isShared && control.box.checked };
+    show(wanted);
+    onChange(wanted);
+  });
+  return { element, show };
 }
 
 function grantBox(text: string, title: string) {
