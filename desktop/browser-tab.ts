@@ -1,17 +1,10 @@
-import type { Protocol } from "devtools-protocol";
-import type { BrowserSession } from "./browser-connection";
-import type { EmbeddedView, TabOptions, ViewEvent } from "./embedded-views";
+import type { EmbeddedView, TabOptions } from "./embedded-views";
 import type { LayerOperations, LayerReport } from "./layer-operations";
 import type { PageWorld } from "./page-world";
-import { chooseTabFiles } from "./tab-files";
-import { createTabFrames } from "./tab-frames";
-import { createTabHistory } from "./tab-history";
-import { createTabMenu } from "./tab-menu";
-import { createTabNetwork } from "./tab-network";
-import { createTabQuestions } from "./tab-questions";
-import type { TabReport } from "./tab-reports";
+import { type TabPage, watchTabPage } from "./tab-page";
 import { createTabScreen } from "./tab-screen";
 import { createTabTools } from "./tab-tools";
+import { createViewEvents } from "./view-events";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
 
@@ -29,108 +22,41 @@ export interface BrowserTab extends EmbeddedView {
 
 /** A web page in the second browser. */
 export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab> {
-  const { options, web, guardScript, layer, ui } = input;
+  const { options, web, layer } = input;
   const { id } = options;
-  const listeners = new Set<(event: ViewEvent) => void>();
-  const emit = (event: ViewEvent) => {
-    for (const listener of listeners) listener(event);
-  };
+  const { emit, on } = createViewEvents();
   let isEnding = false;
-  /** Where the list of days, times or colours was asked for. */
-  let picker: { session: BrowserSession; contextId: number } | undefined;
+  let page: TabPage | undefined;
 
   const tab = await web.openTab({
-    onDownload: (download) => void reportDownload(download),
+    onDownload: (download) => page?.downloading(download),
     onGone: () => emit({ kind: "crashed" }),
   });
-  const { connection, session, targetId } = tab;
+  const { session } = tab;
   const tools = createTabTools(id, tab, web, layer);
-  const questions = createTabQuestions({
-    session,
-    ask: (question) => layer.call("ask", id, question),
-    withdraw: () => layer.tell("withdraw", id),
-    onQuestion: (question) => emit({ kind: "question", question }),
+  page = await watchTabPage({
+    ...input,
+    tab,
+    emit,
+    openDevTools: tools.toggle,
     isEnding: () => isEnding,
   });
-  const network = createTabNetwork({
-    questions,
-    onBlocked: (url) => emit({ kind: "blocked", url }),
-  });
-  const history = createTabHistory(session, targetId, emit);
-  const menu = createTabMenu({
-    ...history,
-    session,
-    ui,
-    pointer: () => layer.call("pointer", id),
-    provideClipboard: async () => web.provideClipboard(await ui.readClipboard()),
-    openLink: (url) => emit({ kind: "newWindow", url }),
-    openDevTools: options.hasDevTools ? () => tools.toggle() : undefined,
-  });
-  const frames = createTabFrames({
-    connection,
-    session,
-    guardScript,
-    onReport: takeReport,
-    prepare: (frame) => {
-      frame.on("Page.fileChooserOpened", (chooser) => void chooseTabFiles(frame, chooser, ui));
-      return Promise.all([
-        network.watch(frame),
-        frame.send("Page.setInterceptFileChooserDialog", { enabled: true }),
-      ]);
-    },
-  });
-
-  session.on("Page.windowOpen", ({ url }) => emit({ kind: "newWindow", url }));
-  session.on("Inspector.targetCrashed", () => emit({ kind: "crashed" }));
-
-  function takeReport(report: TabReport, from: BrowserSession, contextId: number) {
-    switch (report.kind) {
-      case "title":
-        return history.report();
-      case "look":
-        return layer.tell("look", id, report.cursor, report.tooltip);
-      case "menu":
-        return void menu.open(report).catch(() => undefined);
-      case "print":
-        return void menu.print().catch(() => undefined);
-      case "picker":
-        picker = { session: from, contextId };
-        return layer.tell("pick", id, report);
-      default:
-        return emit(report);
-    }
-  }
-
-  async function reportDownload({ url, frameId }: Protocol.Browser.DownloadWillBeginEvent) {
-    const known = await frames.list().catch(() => []);
-    if (known.some((frame) => frame.id === frameId)) emit({ kind: "download", url });
-  }
-
-  // All of it answered before the first address: a tab that loads earlier may never answer again.
-  await Promise.all([
-    frames.ready,
-    session.send("Inspector.enable"),
-    session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-    session.send("Input.setInterceptDrags", { enabled: true }),
-    session.send("WebAuthn.enable", { enableUI: false }),
-    session.send("Runtime.runIfWaitingForDebugger"),
-  ]);
+  const { history, frames, picked } = page;
   const screen = await createTabScreen(id, tab, web, layer);
 
   return {
-    ...history,
     take(report) {
-      if (report.id !== id) return tools.take(report);
-      if (report.kind !== "picked") return screen.take(report);
-      picker?.session.tell("Runtime.evaluate", {
-        expression: `vantorPicked(${JSON.stringify(report.value)})`,
-        contextId: picker.contextId,
-      });
+      if (report.id !== id) tools.take(report);
+      else if (report.kind === "picked") picked(report.value);
+      else screen.take(report);
     },
     async load(url) {
       const { errorText } = await session.send("Page.navigate", { url });
       if (errorText !== undefined) throw new Error(errorText);
     },
+    reload: () => session.tell("Page.reload"),
+    goBack: history.goBack,
+    goForward: history.goForward,
     show() {
       layer.tell("show", id);
       screen.show();
@@ -150,10 +76,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
     zoom: () => undefined,
     openDevTools: tools.toggle,
     send: session.send,
-    frames: frames.list,
-    on(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    frames,
+    on,
   };
 }

@@ -7,6 +7,7 @@ import type { FrameMarkup, LayerOperations } from "./layer-operations";
 import type { PageWorld } from "./page-world";
 import { createPdfViewer, type PdfViewer } from "./pdf-viewer";
 import { fromFrameAddress, previewIdIn, toFrameAddress, toFrameResponse } from "./preview-address";
+import { createViewEvents } from "./view-events";
 
 const PART_BYTES = 2 * 1024 * 1024;
 
@@ -45,10 +46,7 @@ export function createPreviewFrames(
 
   async function create(options: PreviewOptions): Promise<EmbeddedView> {
     const { id, shows } = options;
-    const listeners = new Set<(event: ViewEvent) => void>();
-    const emit = (event: ViewEvent) => {
-      for (const listener of listeners) listener(event);
-    };
+    const { emit, on } = createViewEvents();
     const pdf =
       shows === "pdf" ? createPdfViewer((url) => emit({ kind: "blocked", url })) : undefined;
     const preview: Preview = { ...options, frames: [], pdf, emit };
@@ -99,10 +97,7 @@ export function createPreviewFrames(
       },
       frames: async () =>
         preview.frames.map((frame) => ({ id: frame.id, send: frame.session.send })),
-      on(listener) {
-        listeners.add(listener);
-        return () => listeners.delete(listener);
-      },
+      on,
     };
   }
 

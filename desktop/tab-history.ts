@@ -1,13 +1,20 @@
 import type { BrowserSession } from "./browser-connection";
 import type { ViewEvent } from "./embedded-views";
-import { isBeginning } from "./web-browser";
+import { isBeginning } from "./web-pages";
+
+export interface TabHistory {
+  /** Tells again where the tab stands. */
+  report(): void;
+  goBack(): void;
+  goForward(): void;
+}
 
 /** Where a tab stands, and the way to and fro. */
 export function createTabHistory(
   session: BrowserSession,
   mainFrameId: string,
   emit: (event: ViewEvent) => void,
-) {
+): TabHistory {
   session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
     if (frameId === mainFrameId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
   });
@@ -46,6 +53,5 @@ export function createTabHistory(
     report: () => void report(),
     goBack: () => void step("previous").catch(() => undefined),
     goForward: () => void step("next").catch(() => undefined),
-    reload: () => session.tell("Page.reload"),
   };
 }

@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { ContextMenuEntry } from "../common/platform";
 import type { BrowserSession } from "./browser-connection";
+import type { TabHistory } from "./tab-history";
 import type { TabReport } from "./tab-reports";
 import type { WindowUi } from "./window-ui";
 
@@ -11,9 +12,7 @@ export interface TabMenuInput {
   pointer(): Promise<{ x: number; y: number }>;
   provideClipboard(): Promise<void>;
   openLink(url: string): void;
-  reload(): void;
-  goBack(): void;
-  goForward(): void;
+  history: TabHistory;
   openDevTools: (() => void) | undefined;
 }
 
@@ -45,9 +44,9 @@ export function createTabMenu(input: TabMenuInput) {
         edit("paste");
       },
       selectAll: () => edit("selectAll"),
-      back: input.goBack,
-      forward: input.goForward,
-      reload: input.reload,
+      back: input.history.goBack,
+      forward: input.history.goForward,
+      reload: () => session.tell("Page.reload"),
       print,
       inspect: () => input.openDevTools?.(),
     };

@@ -4,14 +4,11 @@ import type { TabQuestions } from "./tab-questions";
 
 const WEB_ADDRESS = /^(?:https?|about|blob|data):/i;
 
-export interface TabNetworkInput {
-  questions: TabQuestions;
-  /** A site wanted to lead to a program of this machine. */
-  onBlocked(url: string): void;
-}
-
-/** Looks at what a tab, or a frame with a process of its own, loads. */
-export function createTabNetwork({ questions, onBlocked }: TabNetworkInput) {
+/**
+ * Looks at what a tab, or a frame with a process of its own, loads. `onBlocked` hears of a site that
+ * wanted to lead to a program of this machine.
+ */
+export function createTabNetwork(questions: TabQuestions, onBlocked: (url: string) => void) {
   const PATTERNS = [
     { urlPattern: "http*" },
     { urlPattern: "*", resourceType: "Document", requestStage: "Response" },

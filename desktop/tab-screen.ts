@@ -3,7 +3,8 @@ import type { PageWorld } from "./page-world";
 import { createTabInput } from "./tab-input";
 import { createTabPicture } from "./tab-picture";
 import { createTabSize } from "./tab-size";
-import type { AttachedTab, WebBrowser } from "./web-browser";
+import type { WebBrowser } from "./web-browser";
+import type { AttachedTab } from "./web-pages";
 
 export interface TabScreen {
   take(report: LayerReport): void;

@@ -1,7 +1,8 @@
 import type { LayerOperations, LayerReport } from "./layer-operations";
 import type { PageWorld } from "./page-world";
 import { createTabScreen, type TabScreen } from "./tab-screen";
-import type { AttachedTab, WebBrowser } from "./web-browser";
+import type { WebBrowser } from "./web-browser";
+import type { AttachedTab } from "./web-pages";
 
 export interface TabTools {
   /** Opens them, or closes them again. */

@@ -3,10 +3,10 @@ import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import { type BrowserProcess, startBrowser } from "./browser-process";
 import type { ClipboardContent } from "./layer-operations";
 import { createWebClipboard, type WebClipboard } from "./web-clipboard";
+import { type AttachedTab, createWebPages, type WebPages } from "./web-pages";
 
 const ARGUMENTS = [
   "--auto-reject-capture",
@@ -17,29 +17,17 @@ const ARGUMENTS = [
   "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 
-const BEGINNING = "about:blank#";
+/** The developer tools are a page like others then, not a part of their tab's. */
+const PREFERENCES = { devtools: { preferences: { currentDockState: '"undocked"' } } };
 
-/** True for the empty page that a tab begins with. */
-export const isBeginning = (url?: string) => url?.startsWith(BEGINNING) ?? false;
-
-/** A new window that has asked for nothing by then has nothing to ask for. */
-const REFUSED_WINDOW_MS = 300;
-
-const TOOLS_LIMIT_MS = 30_000;
-const TOOLS_CHECK_MS = 100;
-
-export interface AttachedTab {
-  connection: BrowserConnection;
-  session: BrowserSession;
-  targetId: string;
-}
+/** A browser that doesn't tell its cookies by then has other troubles. */
+const COOKIES_LIMIT_MS = 1000;
 
 export interface WebBrowser {
-  /** An empty page in a window of its own, which waits for its first script. */
   openTab(hooks: TabHooks): Promise<AttachedTab>;
-  /** The developer tools of a tab, as a page like it. */
-  openDevTools(tab: AttachedTab): Promise<AttachedTab>;
+  openDevTools: WebPages["openDevTools"];
   closeTab(tab: AttachedTab): void;
+  /** Fills the clipboard that the tabs have. */
   provideClipboard(content: ClipboardContent): Promise<void>;
   dispose(): Promise<void>;
 }
@@ -57,193 +45,117 @@ export interface WebBrowserInput {
   onCopied(content: ClipboardContent): void;
 }
 
-interface Running extends BrowserProcess {
+interface RunningBrowser extends BrowserProcess {
+  pages: WebPages;
   clipboard: Promise<WebClipboard>;
-  openPage(): Promise<AttachedTab>;
-  /** Settles when the page with that id or first address waits for its first script. */
-  attached(key: string): Promise<AttachedTab>;
 }
 
 /** A second browser without a window, which runs while there are tabs. */
 export function createWebBrowser(input: WebBrowserInput): WebBrowser {
-  const { profile, clipboardScript, onCopied } = input;
-  let running: Promise<Running> | undefined;
-  let ending: Promise<void> | undefined;
+  let running: Promise<RunningBrowser> | undefined;
+  let ending: Promise<void> = Promise.resolve();
   const tabs = new Map<string, TabHooks>();
   /** What ends with the browser, but not for the user. */
   let sessionCookies: Protocol.Network.Cookie[] = [];
 
-  async function start(): Promise<Running> {
-    await ending;
-    const browser = await startBrowser({
-      profile,
-      args: ARGUMENTS,
-      preferences: DEV_TOOLS_BY_THEMSELVES,
-      headless: true,
-      env: { PATH: await withIdleOpener(profile) },
-    });
-    const { connection } = browser;
-    const pages = takePages(connection);
-    connection.browser.on("Browser.downloadWillBegin", (download) => {
-      for (const { onDownload } of tabs.values()) onDownload(download);
-    });
-    await Promise.all([
-      connection.browser.send("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      }),
-      connection.browser.send("Browser.setDownloadBehavior", {
-        behavior: "deny",
-        eventsEnabled: true,
-      }),
-      connection.browser.send("Storage.setCookies", { cookies: sessionCookies }),
-    ]);
-    const clipboard = pages
-      .open()
-      .then(async ({ session }) =>
-        createWebClipboard(connection, session, await clipboardScript, onCopied),
-      );
-    clipboard.catch(() => undefined);
-    const started = { ...browser, clipboard, openPage: pages.open, attached: pages.attached };
-    void browser.ended.then(() => {
-      // Ended by itself: whoever asks next gets a new one.
-      if (ending) return;
-      running = undefined;
-      for (const { onGone } of [...tabs.values()]) onGone();
-      tabs.clear();
-    });
-    return started;
+  function run(): Promise<RunningBrowser> {
+    if (running) return running;
+    const starting = ending.then(() => startWebBrowser(input, sessionCookies));
+    running = starting;
+    starting.then(
+      ({ connection, ended }) => {
+        connection.browser.on("Browser.downloadWillBegin", (download) => {
+          for (const { onDownload } of tabs.values()) onDownload(download);
+        });
+        void ended.then(() => forget(starting));
+      },
+      () => forget(starting),
+    );
+    return starting;
   }
 
-  function run(): Promise<Running> {
-    running ??= start().catch((error) => {
-      running = undefined;
-      throw error;
-    });
-    return running;
+  /** It has ended by itself, or never began: whoever asks next gets a new one. */
+  function forget(browser: Promise<RunningBrowser>) {
+    if (running !== browser) return;
+    running = undefined;
+    const left = [...tabs.values()];
+    tabs.clear();
+    for (const { onGone } of left) onGone();
   }
 
-  /** Ended in any other way, it would forget the sign-ins of the last seconds. */
   function end(): Promise<void> {
     const browser = running;
     running = undefined;
-    if (!browser) return ending ?? Promise.resolve();
-    ending = browser
-      .then(async ({ connection, end }) => {
-        const { cookies } = await connection.browser.send("Storage.getCookies");
-        sessionCookies = cookies.filter(({ session }) => session);
-        await end();
-      })
-      .catch(() => undefined)
-      .finally(() => {
-        ending = undefined;
-      });
+    if (browser) {
+      ending = browser.then(endWebBrowser).then(
+        (cookies) => {
+          sessionCookies = cookies;
+        },
+        () => undefined,
+      );
+    }
     return ending;
   }
 
   return {
     async openTab(hooks) {
-      const key = randomUUID();
       // From here on the browser has a reason to run.
-      tabs.set(key, hooks);
+      const reason = randomUUID();
+      tabs.set(reason, hooks);
       try {
-        const tab = await (await run()).openPage();
+        const tab = await (await run()).pages.open();
         tabs.set(tab.targetId, hooks);
         return tab;
       } finally {
-        tabs.delete(key);
+        tabs.delete(reason);
       }
     },
-    async openDevTools({ connection, targetId }) {
-      const { attached } = await run();
-      const opened = await connection.browser.send("Target.openDevTools", { targetId });
-      const tools = await attached(opened.targetId);
-      await tools.session.send("Page.enable");
-      await tools.session.send("Runtime.runIfWaitingForDebugger");
-      await untilWindowOpens(tools);
-      return tools;
-    },
+    openDevTools: async (tab) => (await run()).pages.openDevTools(tab),
     closeTab({ connection, targetId }) {
       connection.browser.tell("Target.closeTarget", { targetId });
       if (tabs.delete(targetId) && tabs.size === 0) void end();
     },
-    provideClipboard: async (content) => (await (await run()).clipboard).provide(content),
+    provideClipboard: async (content) => (await (await running)?.clipboard)?.provide(content),
     dispose: end,
   };
 }
 
-/** Tells the pages that Vantor opens from windows that web sites want to open, and refuses these. */
-function takePages(connection: BrowserConnection) {
-  const { browser } = connection;
-  const waiting = new Map<string, (tab: AttachedTab) => void>();
-  const tools = new Map<string, AttachedTab>();
-
-  browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-    const session = connection.session(sessionId);
-    const { type, url, targetId } = targetInfo;
-    const tab = { connection, session, targetId };
-    const take = waiting.get(url) ?? waiting.get(targetId);
-    if (take) take(tab);
-    else if (url.startsWith("devtools:")) tools.set(targetId, tab);
-    else if (type === "page") void refuseWindow(tab);
-    else session.tell("Runtime.runIfWaitingForDebugger");
+async function startWebBrowser(
+  { profile, clipboardScript, onCopied }: WebBrowserInput,
+  cookies: Protocol.Network.Cookie[],
+): Promise<RunningBrowser> {
+  const browser = await startBrowser({
+    profile,
+    args: ARGUMENTS,
+    preferences: PREFERENCES,
+    headless: true,
+    env: { PATH: await withIdleOpener(profile) },
   });
-  browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
-    connection.forget(sessionId);
-    if (targetId) tools.delete(targetId);
-  });
-
-  function attached(key: string): Promise<AttachedTab> {
-    const known = tools.get(key);
-    if (known) return Promise.resolve(known);
-    return new Promise<AttachedTab>((resolve) => waiting.set(key, resolve)).finally(() =>
-      waiting.delete(key),
+  const { connection } = browser;
+  const pages = createWebPages(connection);
+  const { send } = connection.browser;
+  await Promise.all([
+    send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    send("Browser.setDownloadBehavior", { behavior: "deny", eventsEnabled: true }),
+    send("Storage.setCookies", { cookies }),
+  ]);
+  const clipboard = pages
+    .open()
+    .then(async ({ session }) =>
+      createWebClipboard(connection, session, await clipboardScript, onCopied),
     );
-  }
-
-  return {
-    attached,
-    async open() {
-      // A page that appears does not say who asked for it.
-      const url = `${BEGINNING}${randomUUID()}`;
-      const tab = attached(url);
-      await browser.send("Target.createTarget", { url, newWindow: true });
-      return tab;
-    },
-  };
+  // Without it, web pages only have a clipboard of their own.
+  clipboard.catch((error) => console.error("Web pages can't reach the clipboard:", error));
+  return { ...browser, pages, clipboard };
 }
 
-/** Closed while it waits, it would take the page that opened it with it. */
-async function refuseWindow({ connection, session, targetId }: AttachedTab) {
-  const close = () => connection.browser.tell("Target.closeTarget", { targetId });
-  session.on("Fetch.requestPaused", ({ requestId }) => {
-    session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    close();
-  });
-  session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
-  // Gone by itself is as good.
-  await session.send("Runtime.runIfWaitingForDebugger").catch(() => undefined);
-  setTimeout(close, REFUSED_WINDOW_MS).unref();
+/** Asked to close, it keeps the last sign-ins. Answers the cookies that it will not keep. */
+async function endWebBrowser({ connection, end }: RunningBrowser) {
+  const asked = connection.browser.send("Storage.getCookies").catch(() => undefined);
+  const answer = await Promise.race([asked, wait(COOKIES_LIMIT_MS, undefined, { ref: false })]);
+  await end();
+  return answer?.cookies.filter(({ session }) => session) ?? [];
 }
-
-/** The tools leave their tab only when they have started. */
-async function untilWindowOpens({ connection, targetId }: AttachedTab) {
-  const limit = Date.now() + TOOLS_LIMIT_MS;
-  for (;;) {
-    try {
-      return await connection.browser.send("Browser.getWindowForTarget", { targetId });
-    } catch (error) {
-      if (Date.now() > limit) throw error;
-      await wait(TOOLS_CHECK_MS);
-    }
-  }
-}
-
-/** The developer tools are a page like others then, not a part of their tab's. */
-const DEV_TOOLS_BY_THEMSELVES = {
-  devtools: { preferences: { currentDockState: '"undocked"' } },
-};
 
 /** A page that opens a mail address would start the mail program, which asks nobody. */
 async function withIdleOpener(profile: string): Promise<string> {
