@@ -3,6 +3,7 @@ import { basename, extname, relative } from "node:path";
 import { RE2JS } from "re2js";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { readRealFileSync } from "./pinned-folder";
+import { TOOL_FOLDERS } from "./tool-folders";
 import { walkFolder } from "./walk-folder";
 import { isInsideAny } from "./workspace-roots";
 
@@ -14,24 +15,7 @@ const SEARCH_FILE_BYTES = 256 * 1024;
 /** Of a line that was found, in UTF-16 units. */
 export const MAX_SHOWN_LINE = 400;
 
-const SKIP_DIRS = new Set([
-  ".git",
-  "node_modules",
-  "build",
-  "vendor",
-  "third_party",
-  ".venv",
-  "__pycache__",
-  ".vs",
-  ".idea",
-  "bin",
-  "obj",
-  "dist",
-  "out",
-  ".tmpcl",
-  "coverage",
-  ".cache",
-]);
+const SKIP_DIRS = new Set([...TOOL_FOLDERS, "coverage", ".cache"]);
 
 const SECRET_ENDINGS = [".pem", ".key", ".pfx", ".p12"];
 

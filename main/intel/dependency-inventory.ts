@@ -1,3 +1,4 @@
+import { TOOL_FOLDERS } from "../../base/tool-folders";
 import { walkFolder } from "../../base/walk-folder";
 import type {
   DependencyImpact,
@@ -7,7 +8,6 @@ import type {
 } from "../../common/dependencies";
 import { readPlainFile } from "../projects/plain-file";
 import { realFolder } from "../projects/root-jail";
-import { TOOL_FOLDERS } from "../projects/tool-folders";
 import { importReader } from "./dependency-imports";
 import { manifestReader } from "./dependency-manifests";
 

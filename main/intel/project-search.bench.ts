@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { TOOL_FOLDERS } from "../projects/tool-folders";
+import { TOOL_FOLDERS } from "../../base/tool-folders";
 import { createProjectSearch } from "./project-search";
 
 const ROUNDS = 15;

@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { endProcessGroup, processEnd, spawnInGroup } from "../../base/process-group";
+import { TOOL_FOLDERS } from "../../base/tool-folders";
 import type { SearchHit } from "../../common/search";
-import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
   SEARCH_FILE_BYTE_LIMIT,

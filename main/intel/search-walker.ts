@@ -1,7 +1,7 @@
+import { TOOL_FOLDERS } from "../../base/tool-folders";
 import { type WalkedEntry, walkFolder } from "../../base/walk-folder";
 import type { SearchHit } from "../../common/search";
 import { readPlainFile } from "../projects/plain-file";
-import { TOOL_FOLDERS } from "../projects/tool-folders";
 import {
   type FoundText,
   SEARCH_DIRECTORY_SCAN_CAP,

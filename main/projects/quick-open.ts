@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { TOOL_FOLDERS } from "../../base/tool-folders";
 import { walkFolder } from "../../base/walk-folder";
 import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
@@ -14,7 +15,6 @@ import { handle } from "../core/requests";
 import type { Services } from "../services";
 import type { ProjectRoot } from "./project-roots";
 import { realFolder } from "./root-jail";
-import { TOOL_FOLDERS } from "./tool-folders";
 
 const QUICK_OPEN_LIMIT = 40;
 const QUICK_OPEN_INDEX_CAP = 20_000;
