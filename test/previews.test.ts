@@ -114,6 +114,28 @@ test("a frame of this machine's own server can't close the window either", async
     .evaluate((frame) => frame.remove());
 });
 
+test("a link in a PDF leads neither the window away nor a program to start", async () => {
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Annots[4 0 R]>>",
+    "<</Type/Annot/Subtype/Link/Rect[0 0 600 600]/A<</S/URI/URI(mailto:me@host)>>>>",
+  ].map((body, at) => `${at + 1} 0 obj${body}endobj`);
+  const file = ["%PDF-1.4", ...objects, "trailer<</Root 1 0 R>>"].join("\n");
+  const headers = { "Content-Type": "application/pdf" };
+  const { events } = await preview("pdf", {
+    "doc/a.pdf": { status: 200, headers, body: Buffer.from(file) },
+  });
+  const { page } = stage;
+  // The viewer takes its time before it shows the page.
+  const click = async () => {
+    await page.mouse.click(PLACE.x + PLACE.width * 0.7, PLACE.y + PLACE.height / 2);
+    return events[0];
+  };
+  await expect.poll(click).toEqual({ kind: "blocked", url: "mailto:me@host" });
+  expect(page.url()).toBe("https://vantor.internal/");
+});
+
 test("a preview comes back as it was left, also after its place was hidden or its file reloaded", async () => {
   const { view } = await preview("html", { "doc/a.html": `<p style="height:3000px">long</p>` });
   const scrolled = () => frame()?.evaluate(() => scrollY);
