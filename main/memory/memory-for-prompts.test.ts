@@ -122,6 +122,15 @@ test("asks the hosted memory with the beginning of the prompt, and reports what 
   });
 });
 
+test("a service that never answers holds up no message", async () => {
+  const { ask, searchProjectMemory } = hook();
+  searchProjectMemory.mockReturnValueOnce(new Promise(() => undefined));
+  expect(await ask()).toMatchObject({
+    preamble: "",
+    memoryContext: { status: "unavailable", failure: "Hosted Memory did not answer in time." },
+  });
+});
+
 test.each([
   ["the user has not allowed it", { allowed: false }, {}, "not_used"],
   [

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { isSignedIn } from "../../common/account";
 import type { MemoryContext } from "../../common/jobs";
 import type { Account } from "../account/account";
@@ -13,16 +14,18 @@ interface PromptMemoryInput {
   account(): Pick<Account, "status" | "searchProjectMemory">;
 }
 
+type MemoryPreamble = NonNullable<AgentHostInputs["memoryPreamble"]>;
+
 const QUERY_LENGTH = 512;
+/** The user's message waits for it, and is worth more than what memory may add. */
+const PATIENCE_MS = 1500;
 
 /** Puts what the project's hosted memory knows in front of prompts that call for it. */
-export function createMemoryForPrompts(
-  input: PromptMemoryInput,
-): NonNullable<AgentHostInputs["memoryPreamble"]> {
-  return async function memoryPreamble({ text, projectId, safeguard, conversationHasHistory }) {
-    if (text === "" || !projectId || !(await input.isAllowed())) return notUsed();
-    const project = await input.projectKey(projectId);
-    if (!project) return notUsed();
+export function createMemoryForPrompts(input: PromptMemoryInput): MemoryPreamble {
+  async function askHosted(
+    project: string,
+    { text, safeguard, conversationHasHistory }: Parameters<MemoryPreamble>[0],
+  ): Promise<SuppliedMemory> {
     const account = input.account();
     if (!isSignedIn(await account.status())) {
       return unavailable("Sign in to Vantor to use hosted Memory for agents.");
@@ -46,6 +49,17 @@ export function createMemoryForPrompts(
     } catch (error) {
       return unavailable((error as Error).message.trim(), tokenBudget);
     }
+  }
+
+  return async function memoryPreamble(request) {
+    const { text, projectId } = request;
+    if (text === "" || !projectId || !(await input.isAllowed())) return notUsed();
+    const project = await input.projectKey(projectId);
+    if (!project) return notUsed();
+    const isLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() =>
+      unavailable("Hosted Memory did not answer in time.", memoryTokenBudget(text)),
+    );
+    return Promise.race([askHosted(project, request), isLate]);
   };
 }
 
