@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -115,6 +115,26 @@ test("settings and dialogs leave a page as it was, and menus close when it is cl
   };
   await page.mouse.click(x + width - 40, y + height - 40);
   await menu.waitFor({ state: "hidden" });
+  await stop();
+});
+
+test("a page's links lead through the project, and the preview leads back", async () => {
+  const { home, project } = await prepareHome();
+  writeFileSync(join(project, "index.html"), `<a href="about/us.html">About us</a>`);
+  mkdirSync(join(project, "about"));
+  writeFileSync(join(project, "about/us.html"), "<h1>We make tea</h1>");
+  const { page, stop } = await startApp({ home });
+  await openFile(page, "index.html");
+  const inside = page.frameLocator("[data-view-over] > iframe");
+  await inside.getByText("About us").click();
+  await inside.getByText("We make tea").waitFor();
+  await page.getByRole("button", { name: "Source" }).click();
+  await page.locator(".cm-content").press("Control+Home");
+  await page.keyboard.type("New: ");
+  await page.keyboard.press("Control+s");
+  await page.getByText("Saved", { exact: true }).waitFor();
+  await page.locator("#markdown-toggle").click();
+  await inside.getByText("New: About us").waitFor();
   await stop();
 });
 

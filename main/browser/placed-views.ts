@@ -97,12 +97,7 @@ export function createPlacedViews(views: EmbeddedViews, onEnd: (id: string) => v
       sized.hasRoom = hasRoom;
       arrange(sized);
     },
-    reload(sender: Sender, id: string): void {
-      own(sender, id)?.view.then(
-        (view) => view.reload(),
-        () => undefined,
-      );
-    },
+    find: (sender: Sender, id: string): Promise<EmbeddedView> | undefined => own(sender, id)?.view,
     end(sender: Sender, id: string): void {
       if (own(sender, id)) end(id);
     },

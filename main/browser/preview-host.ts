@@ -41,8 +41,7 @@ export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSession
           zoom(session, view);
         });
       }
-      const isDocument = session.kind === "html" || session.kind === "pdf";
-      await view.load(isDocument ? session.entryUrl : `vantor-preview://session/${sessionId}/main`);
+      await view.load(startOf(session));
       zoom(session, view);
     },
     /** Also one that was never shown. */
@@ -54,6 +53,20 @@ export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSession
     detach: placed.detach,
     detachAll: placed.detachAll,
     setBounds: placed.setBounds,
-    reload: placed.reload,
+    /** Also leads back from another file of the project, to which a link has led. */
+    async reload(sender: Sender, sessionId: string): Promise<void> {
+      const session = sessions.find(sessionId);
+      const view = await placed.find(sender, sessionId);
+      if (!session || !view) return;
+      const { result } = await view.send("Runtime.evaluate", { expression: "location.pathname" });
+      const start = startOf(session);
+      if (start.endsWith(`/${sessionId}${result.value}`)) view.reload();
+      else await view.load(start);
+    },
   };
+}
+
+function startOf({ sessionId, kind, entryUrl }: PreviewSession): string {
+  const isDocument = kind === "html" || kind === "pdf";
+  return isDocument ? entryUrl : `vantor-preview://session/${sessionId}/main`;
 }

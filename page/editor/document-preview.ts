@@ -1,6 +1,6 @@
 import { createDiagramHost } from "../markdown/diagram-view";
 import { requireElement } from "../shell/page-regions";
-import { createFilePreviewHost } from "./file-preview";
+import { createFilePreviewHost, reloadFilePreview } from "./file-preview";
 import { type MarkdownPreviewHooks, renderMarkdownPreview } from "./markdown-preview";
 import type { EditorTab } from "./tab-list";
 
@@ -80,8 +80,8 @@ export function createDocumentPreview(hooks: DocumentPreviewHooks) {
     },
     /** The next time it is shown, its pictures are read again. */
     refresh(tab: EditorTab) {
-      // A page is loaded anew when its file has changed, and else stays as it was left.
-      if (!tab.session.filePreview) delete drawings.get(tab)?.from;
+      if (tab.session.filePreview) reloadFilePreview(tab.session);
+      else delete drawings.get(tab)?.from;
     },
   };
 }

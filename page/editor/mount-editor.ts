@@ -180,7 +180,7 @@ export function mountEditor(hooks: EditorHooks) {
     const { active } = tabs;
     if (!active || !isPreviewable(active)) return;
     active.preview = !active.preview;
-    preview.refresh(active);
+    if (active.preview) preview.refresh(active);
     area.render();
     area.focus();
   });
