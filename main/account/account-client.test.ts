@@ -46,6 +46,13 @@ test.each([
   expect(seen).toEqual([]);
 });
 
+test("sends no token that would break the request", async () => {
+  const { origin, seen } = await serve(200, "{}");
+  const request = { origin, path: STATUS_PATH, bearer: "a\nb" };
+  expect(await corvendexRequest(request)).toEqual({ ok: false, kind: "origin" });
+  expect(seen).toEqual([]);
+});
+
 test.each([
   ["Corvendex sent an unreadable response (HTTP 200).", 200, ""],
   ["Corvendex sent an unreadable response (HTTP 401).", 401, "<html>"],

@@ -80,7 +80,9 @@ export async function corvendexRequest(options: CorvendexRequest): Promise<Corve
     timeoutMs,
     maxBytes: MAX_BYTES,
     ...(signal && { signal }),
-  });
+  }).catch(() => undefined);
+  // No header takes a token with a line break in it.
+  if (!answer) return { ok: false, kind: "origin" };
   if ("failure" in answer) {
     return { ok: false, kind: answer.failure === "aborted" ? "timeout" : answer.failure };
   }

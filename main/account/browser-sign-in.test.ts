@@ -101,8 +101,12 @@ test("is not held up by connections that say nothing, and takes a head in pieces
 
 test("ends when the user cancels, when nobody comes, and without a browser", async () => {
   const canceled = await begin();
+  const unfinished = [canceled.send("GET"), canceled.send("GET")];
+  // One of them is waited for.
+  await Promise.race(unfinished);
   canceled.cancel.abort();
   expect(await canceled.outcome).toEqual({ kind: "canceled" });
+  expect(await Promise.all(unfinished)).toEqual(["", ""]);
   const { outcome } = await begin({ browserMs: 20 });
   expect(await outcome).toEqual({ kind: "timeout" });
   const openBrowser = () => Promise.reject(new Error("No browser"));

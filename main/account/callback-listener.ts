@@ -12,7 +12,7 @@ interface CallbackListener {
   /** Where the browser is sent back to. */
   redirectUri: string;
   callback: Promise<Callback>;
-  /** Also closes the connections that never said anything. */
+  /** Also closes the connections that have not said all. */
   close(): void;
 }
 
@@ -21,7 +21,7 @@ interface CallbackListener {
  * the first that says something counts, and only the service's redirect knows the state.
  */
 export async function listenForCallback(state: string): Promise<CallbackListener> {
-  const silent = new Set<Socket>();
+  const unanswered = new Set<Socket>();
   let settle: (callback: Callback) => void = () => undefined;
   const callback = new Promise<Callback>((resolve) => {
     settle = resolve;
@@ -29,14 +29,15 @@ export async function listenForCallback(state: string): Promise<CallbackListener
   let isTaken = false;
 
   const server = createServer((socket) => {
-    silent.add(socket);
+    unanswered.add(socket);
     socket.on("error", () => undefined);
-    socket.on("close", () => silent.delete(socket));
-    socket.once("data", (first) => {
-      silent.delete(socket);
+    socket.on("close", () => unanswered.delete(socket));
+    socket.once("data", async (first) => {
       if (isTaken) return socket.destroy();
       isTaken = true;
-      readCallback(socket, first, state).then(settle);
+      const answered = await readCallback(socket, first, state);
+      unanswered.delete(socket);
+      settle(answered);
     });
   });
   await new Promise<void>((listening, fail) => {
@@ -49,7 +50,7 @@ export async function listenForCallback(state: string): Promise<CallbackListener
     callback,
     close() {
       server.close();
-      for (const socket of silent) socket.destroy();
+      for (const socket of unanswered) socket.destroy();
     },
   };
 }
