@@ -243,11 +243,11 @@ export function createAccountSession(input: AccountSessionInput) {
       await expire(loan.era);
       return expiredStatus();
     },
-    /** Remembers whether the service could be reached, and answers the status of one that could not. */
-    async noteReached(loan: TokenLoan, isReached: boolean): Promise<AccountStatus> {
+    noteReached(loan: TokenLoan, isReached: boolean): void {
       if (isCurrent(loan)) isOffline = !isReached;
-      return offlineStatus(await stored.loadFile());
     },
+    /** For somebody whose request has not reached the service. */
+    offline: async (): Promise<AccountStatus> => offlineStatus(await stored.loadFile()),
     /** A refresh under way: what it brings is lost when nobody is there to take it. */
     settled: async (): Promise<void> => void (await refreshing?.answer.catch(() => undefined)),
   };

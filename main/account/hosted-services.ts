@@ -64,7 +64,7 @@ export function createHostedServices({ session, status, origin }: HostedServices
     // It is about an account that is no longer signed in.
     if (!session.isCurrent(loan)) return { account: await status() };
     if (!result.ok) return explain(result, loan);
-    await session.noteReached(loan, true);
+    session.noteReached(loan, true);
     return { json: result.json };
   }
 
@@ -74,7 +74,8 @@ export function createHostedServices({ session, status, origin }: HostedServices
     const isServerError = kind === "status" && httpStatus >= 500;
     if (isServerError && failure?.code) return { account: await status(), failure };
     if (isServerError || kind === "network" || kind === "timeout") {
-      return { account: await session.noteReached(loan, false), failure };
+      session.noteReached(loan, false);
+      return { account: await session.offline(), failure };
     }
     return { account: await rejected(), failure };
   }
