@@ -1,6 +1,10 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
+/** More than both halves of the engine's young memory hold. */
+const YOUNG_BYTES = 64 * 1024 * 1024;
+const FILLER_BYTES = 8 * 1024;
+
 /**
  * Texts can't be overwritten as buffers can. This overwrites those that nobody holds any longer. Out
  * of reach are what the window's own process has of them, and a few copies that the engine has made
@@ -14,4 +18,13 @@ export function forgetTexts(): void {
   // The first one only moves what is young.
   collect();
   collect();
+  overwriteYoungMemory();
+  collect();
+}
+
+/** Texts that were young have moved on. Their old places are overwritten only by the next ones. */
+function overwriteYoungMemory() {
+  for (let filled = 0; filled < YOUNG_BYTES; filled += FILLER_BYTES) {
+    new Array(FILLER_BYTES / 8).fill(0);
+  }
 }
