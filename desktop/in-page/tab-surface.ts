@@ -14,6 +14,8 @@ type Report = (what: WithoutId<LayerReport>) => void;
 
 export interface TabSurface {
   elements: HTMLElement[];
+  /** To be called for every key in the window, after the page's own listeners. */
+  takeKey(event: KeyboardEvent): void;
   focus(): void;
   draw(picture: string, type: string): Promise<void>;
   resized(width: number, height: number): void;
@@ -51,11 +53,19 @@ export function createTabSurface(report: Report): TabSurface {
     pointer = { x, y };
   });
   takeMouse(canvas, field, report);
-  takeKeys(field, report);
+  takeText(field, report);
   takePaste(field, report);
 
   return {
     elements: [canvas, field],
+    takeKey(event) {
+      // The window's own shortcuts come first.
+      if (event.target !== field || isForInputMethod(event) || event.defaultPrevented) return;
+      const type = event.type === "keydown" ? "keyDown" : "keyUp";
+      if (type === "keyDown" && isPaste(event)) return;
+      event.preventDefault();
+      report(keyOf(type, event));
+    },
     focus: () => field.focus({ preventScroll: true }),
     async draw(picture, type) {
       const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)], { type }));
@@ -87,7 +97,13 @@ export function createTabSurface(report: Report): TabSurface {
       const input = Object.assign(document.createElement("input"), { type, min, max, step, value });
       input.style.cssText = `${hidden};left:${field.style.left};top:${field.style.top}`;
       field.after(input);
-      input.addEventListener("change", () => report({ kind: "picked", value: input.value }));
+      const goOn = () => field.focus({ preventScroll: true });
+      input.addEventListener("change", () => {
+        report({ kind: "picked", value: input.value });
+        goOn();
+      });
+      // Whoever closes the list without a choice types in the page again.
+      input.addEventListener("keydown", goOn);
       input.addEventListener("blur", () => input.remove());
       input.focus({ preventScroll: true });
       input.showPicker();
@@ -135,18 +151,7 @@ function keyOf(type: TabKey["type"], event: KeyboardEvent): TabKey {
   return { kind: "key", type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) };
 }
 
-function takeKeys(field: HTMLTextAreaElement, report: Report) {
-  const takeKey = (type: TabKey["type"]) => (event: KeyboardEvent) => {
-    // The window's own shortcuts come first.
-    if (event.target !== field || isForInputMethod(event) || event.defaultPrevented) return;
-    if (type === "keyDown" && isPaste(event)) return;
-    event.preventDefault();
-    report(keyOf(type, event));
-  };
-  // After the page's listeners, which are on the document or below it.
-  addEventListener("keydown", takeKey("keyDown"));
-  addEventListener("keyup", takeKey("keyUp"));
-
+function takeText(field: HTMLTextAreaElement, report: Report) {
   field.addEventListener("compositionupdate", ({ data }) =>
     report({ kind: "composition", text: data, caret: data.length }),
   );

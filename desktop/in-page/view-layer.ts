@@ -73,6 +73,13 @@ function followSharpness() {
   now.addEventListener("change", next, { once: true });
 }
 
+// The page's listeners are on the document or below it.
+for (const type of ["keydown", "keyup"] as const) {
+  addEventListener(type, (event) => {
+    for (const { tab } of views.values()) tab?.takeKey(event);
+  });
+}
+
 function followAll() {
   for (const view of views.values()) if (view.shown) follow(view);
 }
