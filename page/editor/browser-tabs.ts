@@ -8,7 +8,6 @@ import type { EditorTab } from "./tab-list";
 /** Web pages beside the documents. */
 export function createBrowserTabs(area: EditorArea) {
   const { tabs, status } = area;
-  let isListening = false;
 
   const tabOf = (sessionId: string) =>
     tabs.all.find(({ browser }) => browser?.sessionId === sessionId);
@@ -50,6 +49,7 @@ export function createBrowserTabs(area: EditorArea) {
     return tab;
   }
 
+  vantor.browser.onEvent(take);
   // The window's own chords come first here too.
   document.addEventListener("keydown", (event) => {
     const { browser } = tabs.active ?? {};
@@ -58,8 +58,6 @@ export function createBrowserTabs(area: EditorArea) {
 
   return {
     openBrowser(url?: string): void {
-      if (!isListening) vantor.browser.onEvent(take);
-      isListening = true;
       const tab = makeTab(url);
       area.add(tab);
       area.focus();

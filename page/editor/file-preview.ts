@@ -65,9 +65,10 @@ export async function renewFilePreview(area: EditorArea, tab: EditorTab): Promis
     area.replaceDocument(tab, sessionFromOpen(identity, opened));
   } else {
     // The text stays a text, whatever its file is called now.
-    const isPage = opened.preview?.kind === "html";
-    endFilePreview(isPage ? tab.session.filePreview : opened.preview);
-    if (isPage) tab.session = { ...tab.session, filePreview: opened.preview };
+    const page = opened.preview?.kind === "html" ? opened.preview : undefined;
+    endFilePreview(tab.session.filePreview);
+    if (!page) endFilePreview(opened.preview);
+    tab.session = { ...tab.session, filePreview: page };
     // Language servers were told what has been read.
     if (hasUnsavedText(tab)) area.tellText(tab);
     area.render();
