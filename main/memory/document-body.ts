@@ -1,3 +1,4 @@
+import { isAbsolute } from "node:path";
 import {
   endsWithPath,
   isSameProject,
@@ -7,6 +8,7 @@ import {
 import type { ScannedMemoryDocument } from "./document-scan";
 import { readDocumentStart } from "./document-start";
 import type { LocalMemory } from "./local-memory";
+import type { MemorySource } from "./memory-sources";
 
 /** Larger documents are shown up to here. */
 export const BODY_CAP = 256 * 1024;
@@ -17,10 +19,21 @@ export interface DocumentBodyInput {
   scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
   /** Fails while there is no engine. */
   localMemory(): Promise<Pick<LocalMemory, "get">>;
+  /** What the engine's index holds. */
+  indexedSources(): Promise<Pick<MemorySource, "path" | "place">[]>;
 }
 
 /** Reads what the memory page lists: from the disk where it lies there, else from the index. */
-export function createDocumentBodies({ scanMemoryDocuments, localMemory }: DocumentBodyInput) {
+export function createDocumentBodies(input: DocumentBodyInput) {
+  const { scanMemoryDocuments, localMemory, indexedSources } = input;
+
+  /** The index has names of its own for documents that lay on the disk when they were listed. */
+  async function indexedPath({ id, sourcePath }: DocumentName): Promise<string> {
+    if (!isAbsolute(sourcePath)) return sourcePath;
+    const archived = (await indexedSources()).find(({ place }) => memoryObjectId(place) === id);
+    return archived?.path ?? sourcePath;
+  }
+
   return async function readMemoryBody(request: DocumentName): Promise<string | null> {
     const { id, sourcePath, project } = request;
     if (id === "" || id.startsWith("shared:")) return null;
@@ -28,7 +41,8 @@ export function createDocumentBodies({ scanMemoryDocuments, localMemory }: Docum
     if (document) return readCapped(document.path);
     if (sourcePath === "") return null;
     try {
-      const answer = await (await localMemory()).get(sourcePath, project);
+      const memory = await localMemory();
+      const answer = await memory.get(await indexedPath(request), project);
       const body = answer.ok ? answer.document?.body : undefined;
       return typeof body === "string" ? body : null;
     } catch {

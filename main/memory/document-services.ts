@@ -59,6 +59,11 @@ export function createMemoryDocumentServices(
       : path;
   }
 
+  const indexedSources = () =>
+    later().memoryLooks.share("documents", async () =>
+      loadIndexedMemorySources(await localMemory(), realPath),
+    );
+
   async function hostedMemory() {
     const { remoteOnline } = await later().memorySurface.read();
     return remoteOnline ? later().requireAccount() : undefined;
@@ -70,14 +75,11 @@ export function createMemoryDocumentServices(
     browseActiveMemory: createMemoryBrowse({
       focusedProject: () => later().activeProjectRoot(),
       scanMemoryDocuments,
-      indexedSources: () =>
-        later().memoryLooks.share("documents", async () =>
-          loadIndexedMemorySources(await localMemory(), realPath),
-        ),
+      indexedSources,
       hostedMemory,
       logicalProjectId: (rootId) => later().projectRoots.logicalProjectIdForGrant(rootId),
     }),
-    readMemoryBody: createDocumentBodies({ scanMemoryDocuments, localMemory }),
+    readMemoryBody: createDocumentBodies({ scanMemoryDocuments, localMemory, indexedSources }),
     memoryGraphSession: createMemoryGraphSession(userDataRoot),
   };
 }

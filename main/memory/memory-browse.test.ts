@@ -56,10 +56,11 @@ function stage({ files = {}, index, hosted }: Stage) {
       },
     };
   };
+  const indexedSources = async () => loadIndexedMemorySources(await localMemory());
   const input: MemoryBrowseInput = {
     focusedProject: async () => ({ id: "1", path: join(folder, "work/app") }),
     scanMemoryDocuments,
-    indexedSources: async () => loadIndexedMemorySources(await localMemory()),
+    indexedSources,
     hostedMemory: async () => {
       const search = async () => ({
         ok: hosted?.length !== 0,
@@ -73,7 +74,7 @@ function stage({ files = {}, index, hosted }: Stage) {
   return {
     folder,
     browse: createMemoryBrowse(input),
-    read: createDocumentBodies({ scanMemoryDocuments, localMemory }),
+    read: createDocumentBodies({ scanMemoryDocuments, localMemory, indexedSources }),
   };
 }
 
@@ -135,6 +136,19 @@ test("opens everything that it lists, wherever it lies", async () => {
       ["Gone", false],
     ]),
   );
+});
+
+test("opens a document that was archived after it was listed", async () => {
+  const path = ".vantor/handoff/app/x.md";
+  const row = { path, project: "app", title: "X", body: "# X\nwords", storage: "db_only" };
+  const { folder, browse, read } = stage({
+    files: { [`data/${path}`]: "# X" },
+    index: { data: [row] },
+  });
+  const [object] = (await browse("")).workspace as [MemoryObject];
+  expect(object.onDisk).toBe(true);
+  rmSync(join(folder, "data", path));
+  expect(await read(nameOf(object))).toBe(row.body);
 });
 
 test("finds what holds every word, and tells of hosted memory only what may be shown", async () => {
