@@ -60,6 +60,22 @@ test("has no graph and no counts without an engine", async () => {
   await close();
 });
 
+test("lists again what an engine knows that was still starting", async () => {
+  let isStarted = false;
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:quorle:index": () => ({ ...INDEX, reachable: isStarted }),
+      "vantor:memory:browse": () =>
+        browsePage([...objects, ...(isStarted ? [memoryObject("Old", { project: "old" })] : [])]),
+    },
+  });
+  await page.getByRole("button", { name: "Search shop" }).first().waitFor();
+  isStarted = true;
+  await page.getByRole("button", { name: "Search old" }).first().waitFor();
+  await close();
+});
+
 test("opens a document from the graph by keyboard, and keeps how the graph was left", async () => {
   let session: MemoryGraphSession = { ...emptyMemoryGraphSession(), scale: 2 };
   const { page, close } = await openMemoryStage({

@@ -127,6 +127,27 @@ test("archives only what the user has seen, and asks again when that has changed
   await close();
 });
 
+test("shows what an archive has come to that failed half-way", async () => {
+  const isThere = new Set(objects);
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": () => browsePage([...isThere], "app"),
+      "vantor:memory:archivePreview": () => ({ ok: true, paths: ["a.md"], message: "" }),
+      "vantor:memory:archiveExecute": () => {
+        isThere.delete(icons);
+        return { ok: false, changed: false, paths: [], message: "The engine has ended" };
+      },
+    },
+  });
+  await page.locator("article", { hasText: "Font icons" }).hover();
+  await page.getByRole("button", { name: "Archive memory" }).first().click();
+  await page.getByRole("button", { name: "Archive", exact: true }).click();
+  await page.getByText("The engine has ended").waitFor();
+  await page.locator("article", { hasText: "Font icons" }).waitFor({ state: "detached" });
+  await close();
+});
+
 test("offers for each document what can be done with it", async () => {
   const { page, close } = await openMemoryStage({
     answers: {

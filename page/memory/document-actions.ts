@@ -54,9 +54,13 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
       }
       const result = await vantor.memory.archiveExecute({ project, paths: confirmed });
       if (!result.changed) {
-        if (!result.ok) return setNote(result.message || "Archive failed.");
-        closeDocument();
-        setNote("Eligible documents archived locally. They remain searchable and can be restored.");
+        if (result.ok) closeDocument();
+        setNote(
+          result.ok
+            ? "Eligible documents archived locally. They remain searchable and can be restored."
+            : result.message || "Archive failed.",
+        );
+        // One that has failed may have come to half of them.
         return reload();
       }
       confirmed = [];

@@ -66,10 +66,12 @@ export function mountMemoryChrome({ onGraph, onIndexed, onRest }: ChromeHooks) {
     const index = vantor.quorle.index().catch(() => NO_INDEX);
     await latest(index, (found) => {
       if (state.isRunning) return;
-      const { reachable, remote } = state.index;
+      const { reachable, remote, counts } = state.index;
       const isOther = found.reachable !== reachable || found.remote !== remote;
       // What went wrong may go well now.
       update({ index: found, ...(isOther && { failure: "", notice: "" }) });
+      // An engine that was starting, or busy, had no part in what the page has listed.
+      if (found.reachable && (!reachable || found.counts !== counts)) onIndexed();
     });
   }
 
