@@ -47,8 +47,11 @@ test("what was put off stays away until something holds it back", async () => {
   const { page, notice, push } = await openUpdates(statusOf("downloaded"), {
     "vantor:updates:install": () => held,
   });
+  await page.focus("#agent-prompt");
   await notice.getByText("Later").click();
   await expect.poll(() => notice.isVisible()).toBe(false);
+  await page.keyboard.type("Go on");
+  expect(await page.inputValue("#agent-prompt")).toBe("Go on");
   await push(statusOf("downloaded"));
   expect(await notice.isVisible()).toBe(false);
   await page.evaluate(() => document.getElementById("update-vantor")?.click());

@@ -1,7 +1,7 @@
 import type { UpdateStatus } from "../../common/updates";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
-import { createFocusKeeper } from "../shell/keep-focus";
+import { createFocusKeeper, leaveFocus } from "../shell/keep-focus";
 import { mountRestartDialog, type UnsavedGuard } from "./restart-dialog";
 import {
   safeText,
@@ -102,6 +102,7 @@ export function mountUpdates(guard: UnsavedGuard) {
         className: isStep ? "primary" : "",
         disabled,
         onclick: () => run(action),
+        onmousedown: leaveFocus,
       });
     });
     place.replaceChildren(...shown);
