@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 
 const ENGINE_WAIT_MS = 1500;
+const LATE = Symbol("late");
 
 /**
  * Nobody waits long for an engine that is starting, or busy with an index run: until it answers, what
@@ -8,14 +9,23 @@ const ENGINE_WAIT_MS = 1500;
  */
 export function createLastKnown<T>(ask: () => Promise<T>, atFirst: T): () => Promise<T> {
   let known = atFirst;
+  let patienceMs = ENGINE_WAIT_MS;
 
   async function askAndKeep(): Promise<T> {
-    known = await ask();
-    return known;
+    try {
+      known = await ask();
+      return known;
+    } finally {
+      patienceMs = ENGINE_WAIT_MS;
+    }
   }
 
   return async () => {
-    const isLate = wait(ENGINE_WAIT_MS, undefined, { ref: false }).then(() => known);
-    return Promise.race([askAndKeep(), isLate]);
+    const answer = askAndKeep();
+    const first = await Promise.race([answer, wait(patienceMs, LATE, { ref: false })]);
+    if (first !== LATE) return answer;
+    // It has been waited for once: the next ones needn't.
+    patienceMs = 0;
+    return known;
   };
 }

@@ -12,6 +12,8 @@ import { syncRoots } from "./memory-roots";
 import { loadIndexedMemorySources } from "./memory-sources";
 
 interface Stage {
+  /** The hosted memory never answers. */
+  isSilent?: boolean;
   /** By their path below the folder that holds the user data and the projects. */
   files?: Record<string, string>;
   /** Rows of the engine's index, by the workspace that holds them. */
@@ -20,7 +22,7 @@ interface Stage {
 }
 
 /** Two projects beside each other; the first one is focused. */
-function stage({ files = {}, index, hosted }: Stage) {
+function stage({ files = {}, index, hosted, isSilent }: Stage) {
   const folder = temporaryFolder();
   for (const name of ["data", "work/app", "work/other"]) {
     mkdirSync(join(folder, name), { recursive: true });
@@ -62,6 +64,7 @@ function stage({ files = {}, index, hosted }: Stage) {
     scanMemoryDocuments,
     indexedSources,
     hostedMemory: async () => {
+      if (isSilent) return new Promise(() => undefined);
       const search = async () => ({
         ok: hosted?.length !== 0,
         message: "The search failed.",
@@ -178,6 +181,11 @@ test("says why the hosted search failed only when nothing else was found", async
   expect((await browse("icons")).note).toBe("");
   expect((await browse("nothing")).note).toBe("The search failed.");
   expect((await browse("  ")).note).toBe("");
+});
+
+test("finds what lies here also when the hosted memory never answers", async () => {
+  const { browse } = stage({ files: { "data/.vantor/plans/x.md": "# Icons" }, isSilent: true });
+  expect(titles((await browse("icons")).results)).toEqual(["Icons"]);
 });
 
 test("never reads through a link that has taken a document's place", async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { HostedMemorySearch } from "../../common/account";
 import type { MemoryBrowsePage } from "../../common/memory-documents";
 import type { Account } from "../account/account";
@@ -24,6 +25,14 @@ export interface MemoryBrowseInput {
   logicalProjectId(rootId: string): Promise<string | undefined>;
 }
 
+/** What lies on this machine must not wait for what lies elsewhere. */
+const HOSTED_WAIT_MS = 3000;
+const UNAVAILABLE: HostedMemorySearch = {
+  ok: false,
+  message: "Memory search unavailable.",
+  candidates: [],
+};
+
 /** Lists and searches the memory of all projects, from the view of the focused one. */
 export function createMemoryBrowse(input: MemoryBrowseInput) {
   const indexedSources = createLastKnown(() => input.indexedSources().catch(() => []), []);
@@ -36,7 +45,7 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
       if (hosted && project) return await hosted.projectMemoryContext(project);
       return { ok: true, message: "", candidates: [] };
     } catch {
-      return { ok: false, message: "Memory search unavailable.", candidates: [] };
+      return UNAVAILABLE;
     }
   }
 
@@ -47,7 +56,10 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
       realFolder(project.path).catch(() => project.path),
       input.scanMemoryDocuments(),
       indexedSources(),
-      askHosted(project.id, query),
+      Promise.race([
+        askHosted(project.id, query),
+        wait(HOSTED_WAIT_MS, UNAVAILABLE, { ref: false }),
+      ]),
     ]);
     return presentMemory({
       projectRoot,
