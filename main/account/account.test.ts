@@ -290,7 +290,8 @@ test("uses new tokens that a full disk doesn't take, and writes them with the ne
 });
 
 test("leaves nothing of a sign-in that can't be stored", async () => {
-  const { start, files, refuseWrites } = await setUp();
+  const { start, service, files, refuseWrites } = await setUp();
+  service.state.policy = BLOCKS_PUSHES;
   const mend = refuseWrites("account.json");
   const account = start();
   const failed = { ...SIGNED_OUT, state: "error", message: "Could not store the account." };

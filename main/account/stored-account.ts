@@ -91,6 +91,7 @@ export function createStoredAccount({ credentials, accountFile, teamPolicy }: Ac
       } catch (error) {
         console.warn("The account could not be stored:", error);
         await quietly(removeTokens);
+        await quietly(teamPolicy.clear);
         return "failed";
       }
     },
