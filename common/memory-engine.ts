@@ -25,6 +25,13 @@ export interface MemoryIndexView {
   remote: boolean;
 }
 
+/** In local time, to the minute. */
+export function formatMemoryIndexInstant(time: Date): string {
+  const two = (part: number) => String(part).padStart(2, "0");
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join("-");
+  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
+}
+
 export interface LocalIndexTotals {
   indexed: number;
   skipped: number;

@@ -1,6 +1,6 @@
 import { isPlainObject, isString } from "../../common/checks";
 import { REDACTED } from "../../common/durable-text";
-import type { MemoryIndexView } from "../../common/memory-engine";
+import { formatMemoryIndexInstant, type MemoryIndexView } from "../../common/memory-engine";
 import { safeText } from "../../common/safe-text";
 
 const DETAIL_LENGTH = 240;
@@ -76,8 +76,7 @@ export function syncedLabel(value: string): string {
   if (value.trim() === "") return "never";
   const hasZone = /(?:z|[+-]\d\d:?\d\d)$/i.test(value);
   const time = new Date(hasZone ? value : `${value.replace(" ", "T")}Z`);
-  if (Number.isNaN(time.getTime())) return safeText(value, DATE_LENGTH);
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join("-");
-  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
+  return Number.isNaN(time.getTime())
+    ? safeText(value, DATE_LENGTH)
+    : formatMemoryIndexInstant(time);
 }

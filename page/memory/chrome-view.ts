@@ -1,4 +1,4 @@
-import type { MemoryIndexView } from "../../common/memory-engine";
+import { formatMemoryIndexInstant, type MemoryIndexView } from "../../common/memory-engine";
 
 /** Before the first answer, and when there is none. */
 export const NO_INDEX: MemoryIndexView = {
@@ -90,10 +90,4 @@ function labelOf({ index, lastIndexedAt }: MemoryChromeState): string {
   const indexed = new Date(lastIndexedAt ?? "");
   const isKnown = !Number.isNaN(indexed.getTime());
   return `Local index: ${isKnown ? formatMemoryIndexInstant(indexed) : lastSynced}`;
-}
-
-function formatMemoryIndexInstant(time: Date): string {
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join("-");
-  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
 }
