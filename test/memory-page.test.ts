@@ -17,7 +17,7 @@ const answers = {
     );
   },
   "vantor:memory:open": (request: unknown) => ({
-    body: `---\nproject: app\n---\n# Body of ${(request as MemoryOpenRequest).id}`,
+    body: `---\nproject: app\n---\n# Body of ${(request as MemoryOpenRequest).id}${"\n\nMore".repeat(99)}`,
   }),
 };
 
@@ -31,6 +31,10 @@ test("finds a project's document and shows it, by keyboard alone", async () => {
   const document = page.getByRole("dialog", { name: "Memory document Release plan" });
   await document.getByRole("heading", { name: "Body of Release plan" }).waitFor();
   expect(await document.innerText()).not.toContain("project: app");
+  await page.keyboard.press("PageDown");
+  await expect
+    .poll(() => document.getByRole("region").evaluate((text) => text.scrollTop))
+    .not.toBe(0);
   await page.keyboard.press("Escape");
   expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
   await page.getByRole("button", { name: "Back to Memory" }).click();

@@ -28,6 +28,8 @@ export function mountDocumentView(
   });
   const { dialog, body, archive } = parts;
   let shown: MemoryObject | undefined;
+  // The arrow keys scroll it.
+  body.tabIndex = 0;
 
   const close = () => dialog.close();
   const act = (action: DocumentAction) => () => shown && onAction(action, shown);
@@ -85,6 +87,7 @@ export function mountDocumentView(
       dialog.ariaLabel = `Memory document ${object.title}`;
       body.replaceChildren("Loading memory…");
       if (!dialog.open) dialog.showModal();
+      body.focus();
       const text = await bodyOf(object);
       if (dialog.open && shown === object) paintBody(text);
     },
