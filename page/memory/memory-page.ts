@@ -133,6 +133,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   async function recover() {
     if (action === "manage_scope") return hooks.showEstate();
     if (action === "configure_memory") return hooks.openMemorySettings();
+    parts.explanation.textContent = "Trying again…";
     if (action === "reauthenticate") {
       parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
       // One that was not completed leaves everything as it was.

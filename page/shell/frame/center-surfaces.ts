@@ -58,6 +58,7 @@ export function createCenterSurfaces(layout: LayoutState, repaint: () => void, h
 
   function openMemory(reference?: string) {
     open("memory");
+    requireElement("#memory-query").focus();
     hooks.onMemoryOpen?.({ reset: true, ...(reference && { reference }) });
   }
 
