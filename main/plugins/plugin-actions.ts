@@ -35,6 +35,8 @@ const NOT_STARTED =
 export function createPluginActions({ store, connections, catalog }: PluginActionsInput) {
   const installed = (id: string) => store.current().installed.get(id);
   const offered = (id: string) => catalog().listings.get(id);
+  /** By plug-in: the new access that the user was last asked about. Another may be offered by now. */
+  const reviews = new Map<string, string>();
 
   function put(plugin: InstalledPlugin) {
     const state = store.current();
@@ -140,7 +142,12 @@ export function createPluginActions({ store, connections, catalog }: PluginActio
       return refuse("current", "This plugin is already on the offered version.");
     }
     const added = newPrivileges(listing, offer);
-    if (added.length > 0 && !confirm) return refuse("permission-review", reviewText(added, offer));
+    const review = reviewText(added, offer);
+    const isReviewed = confirm && (reviews.get(id) ?? review) === review;
+    if (added.length > 0 && !isReviewed) {
+      reviews.set(id, review);
+      return refuse("permission-review", review);
+    }
     if (manifestProblem(offer)) {
       return refuse(
         "update-failed",

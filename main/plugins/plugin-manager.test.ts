@@ -77,6 +77,26 @@ test("what is installed, updated and rolled back is there again after a restart"
   });
 });
 
+test("nobody agrees to new access that was not shown", async () => {
+  const folder = temporaryFolder();
+  const { act } = open(folder);
+  const offer = async (version: string, ...domains: string[]) => {
+    offerPlugins(folder, { [PLAIN]: { version, permissions: { network: { domains } } } });
+    await act("refresh-marketplace");
+  };
+  await offer("1.0.0");
+  await act("install", { id: PLAIN });
+  await offer("1.1.0", "one.example");
+  await act("update", { id: PLAIN });
+  await offer("1.2.0", "one.example", "two.example");
+  const agree = () => act("update", { id: PLAIN, confirm: true });
+  expect(await agree()).toMatchObject({
+    code: "permission-review",
+    message: expect.stringContaining("Network two.example"),
+  });
+  expect(await agree()).toMatchObject({ message: "Updated to 1.2.0." });
+});
+
 test("a version that wants a later Vantor leaves nothing behind once it is rolled back", async () => {
   const folder = temporaryFolder();
   offerPlugins(folder, { [PLAIN]: {} });

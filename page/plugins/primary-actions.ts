@@ -35,10 +35,13 @@ export function createPrimaryActions({ requests, openDetail, closeDetail }: Prim
   }
 
   async function update({ id }: PluginName) {
-    const result = await act("update", { id });
-    if (result?.code !== "permission-review") return;
-    const question = `Review Update\n\n${result.message}`;
-    if (await askConfirm(question, "Apply Update")) await act("update", { id, confirm: true });
+    let result = await act("update", { id });
+    // Once more when a version with other access has come meanwhile.
+    while (result?.code === "permission-review") {
+      const question = `Review Update\n\n${result.message}`;
+      if (!(await askConfirm(question, "Apply Update"))) return;
+      result = await act("update", { id, confirm: true });
+    }
   }
 
   async function uninstall({ id, name }: PluginName) {
