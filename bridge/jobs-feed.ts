@@ -5,25 +5,43 @@ import type { Operation } from "./operations";
 /** Puts the pushed pieces together again: listeners always get the whole list. */
 export const onJobs: Operation<(listener: (jobs: Job[]) => void) => void> = (transport) => {
   const listeners: ((jobs: Job[]) => void)[] = [];
-  let known = new Map<string, Job>();
+  let jobs: Job[] = [];
+  /** Where each of them stands in the list. */
+  let places = new Map<string, number>();
 
-  function tell(jobs: Job[]) {
-    known = new Map(jobs.map((job) => [job.jobId, job]));
-    for (const listener of listeners) listener(jobs);
+  function takeAll(all: Job[]) {
+    jobs = all;
+    places = new Map(all.map(({ jobId }, at) => [jobId, at]));
+  }
+
+  function knownJob(id: string): Job[] {
+    const at = places.get(id);
+    return at === undefined ? [] : jobs.slice(at, at + 1);
+  }
+
+  /** False when this page lacks what was pushed before it was there. */
+  function takeNews({ order, changed }: Exclude<JobsPush, Job[]>): boolean {
+    if (order) {
+      const fresh = new Map(changed.map((job) => [job.jobId, job]));
+      takeAll(order.flatMap((id) => fresh.get(id) ?? knownJob(id)));
+      return jobs.length === order.length;
+    }
+    // While an agent works this happens all the time: after years the list is long.
+    jobs = [...jobs];
+    for (const job of changed) {
+      const at = places.get(job.jobId);
+      if (at === undefined) return false;
+      jobs[at] = job;
+    }
+    return true;
   }
 
   async function take(push: JobsPush) {
-    if (Array.isArray(push)) return tell(push);
-    const { changed, order = [...known.keys()] } = push;
-    // A page that was not there from the beginning lacks what was pushed before.
-    const isWhole = push.order !== undefined || changed.every(({ jobId }) => known.has(jobId));
-    for (const job of changed) known.set(job.jobId, job);
-    const jobs = order.flatMap((id) => known.get(id) ?? []);
-    tell(
-      isWhole && jobs.length === order.length
-        ? jobs
-        : ((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]),
-    );
+    if (Array.isArray(push)) takeAll(push);
+    else if (!takeNews(push)) {
+      takeAll((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]);
+    }
+    for (const listener of listeners) listener(jobs);
   }
 
   transport.listen(JOBS_EVENT_CHANNEL, (push) => void take(push as JobsPush).catch(console.warn));

@@ -51,7 +51,7 @@ export function createAgentServices(
   /** Shows every window the focused project's jobs. */
   function publishJobs() {
     void quietly(async () => {
-      const news = whatIsNew(await requireJobs().list(focusedProjectId()));
+      const news = whatIsNew(await requireJobs().all(), focusedProjectId());
       if (news) broadcast(JOBS_EVENT_CHANNEL, news);
     });
   }

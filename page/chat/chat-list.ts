@@ -22,6 +22,8 @@ interface ChatListHooks {
 
 /** What a running agent writes last changes too fast to be read in the list. */
 const PREVIEW_MS = 1000;
+/** After years there are thousands of chats. More than these are drawn when the user scrolls to them. */
+const ROWS_AT_ONCE = 200;
 
 interface Row {
   element: HTMLButtonElement;
@@ -41,6 +43,8 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
   const { filter, rail, open, remove } = hooks;
   const rows = new Map<ChatState, Row>();
   const marks = createRailMarks(panel, list, rail);
+  let maxRows = ROWS_AT_ONCE;
+  let isCut = false;
   /** With a preview a row is higher, and all below it stand elsewhere. */
   let hasNewRows = false;
   /** For what an agent wrote last before it fell silent. */
@@ -55,11 +59,13 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
     const query = search.value.trim().toLowerCase();
     const chats = panel.chats.filter(({ listed }) => listed);
     rail.observe(chats.map(railRow), panel.current?.id);
-    const shown = chats
+    const found = chats
+      .filter((chat) => query === "" || summaryOf(chat).toLowerCase().includes(query))
       .map((chat) => ({ chat, projects: filter.matches(chat) }))
       .filter(({ projects }) => projects.length > 0)
-      .filter(({ chat }) => `${chat.title}\n${chat.preview}`.toLowerCase().includes(query))
       .sort((a, b) => compareChats(a.chat, b.chat));
+    const shown = found.slice(0, maxRows);
+    isCut = found.length > maxRows;
 
     const now = new Date();
     let day = "";
@@ -73,8 +79,18 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
     list.hidden = shown.length === 0;
     empty.hidden = shown.length > 0;
     empty.textContent = emptyText(query);
-    marks.draw(hasMoved || hasNewRows);
+    marks.draw(
+      shown.map(({ chat }) => chat),
+      hasMoved || hasNewRows,
+    );
     hasNewRows = false;
+  }
+
+  function drawMoreNearTheEnd() {
+    const { scrollTop, scrollHeight, clientHeight } = list;
+    if (!isCut || scrollHeight - scrollTop > 3 * clientHeight) return;
+    maxRows += ROWS_AT_ONCE;
+    draw();
   }
 
   /** Leaves everything where it is as long as the order stays. True when it didn't. */
@@ -160,6 +176,7 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
   }
 
   search.addEventListener("input", draw);
+  list.addEventListener("scroll", drawMoreNearTheEnd, { passive: true });
   return { draw };
 }
 
@@ -185,6 +202,8 @@ function dayHeading(label: string) {
 function isSameDay(one: HTMLElement, other: HTMLElement | undefined) {
   return one.matches(".chats-day") && other !== undefined && one.isEqualNode(other);
 }
+
+const summaryOf = ({ title, preview }: ChatState) => `${title}\n${preview}`;
 
 function compareChats(one: ChatState, other: ChatState) {
   return other.createdAt - one.createdAt || (one.id < other.id ? -1 : 1);

@@ -185,9 +185,16 @@ function isAnswer({ message }: ChatTurn) {
   return text === REDACTED || isAnswerPayload(text);
 }
 
+/** Stored turns that end without a question, as nearly all do: not to be read again at each drawing. */
+const silent = new WeakSet<readonly ConversationTurn[]>();
+
 /** The agent waits for the user. Only the newest turn can ask. */
 export function hasOpenQuestions(chat: ChatState): boolean {
-  if (chat.asleep.at(-1)?.text.includes('"questions"')) wakeTurns(chat);
+  const { asleep } = chat;
+  if (!silent.has(asleep)) {
+    if (asleep.at(-1)?.text.includes('"questions"')) wakeTurns(chat);
+    else silent.add(asleep);
+  }
   const last = chat.turns.at(-1);
   return last !== undefined && (questionsIn(chat, last)?.questions.length ?? 0) > 0;
 }

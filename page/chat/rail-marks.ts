@@ -3,7 +3,7 @@ import { icon } from "../shell/icons";
 import { requireElement } from "../shell/page-regions";
 import { railRow } from "./chat-phase";
 import { type createChatRail, type RailKind, railLabel, railTooltip } from "./chat-rail";
-import type { PanelState } from "./chat-state";
+import type { ChatState, PanelState } from "./chat-state";
 
 /** Half of a mark, in pixels. It shows only where all of it lies beside the list. */
 const HALF = 8;
@@ -28,12 +28,13 @@ export function createRailMarks(
   const marks = new Map<string, HTMLButtonElement>();
   const divider = marker.parentElement;
   let drawn = "";
+  /** Those that have a row. */
+  let chats = new Map<string, ChatState>();
   marker.replaceChildren(icon("chevron"));
 
   function place() {
     const visible = list.hidden ? undefined : list.getBoundingClientRect();
     const top = divider?.getBoundingClientRect().top ?? 0;
-    const chats = new Map(panel.chats.map((chat) => [chat.id, chat]));
     const wanted = new Set<string>();
     marker.hidden = true;
 
@@ -83,8 +84,9 @@ export function createRailMarks(
   }
 
   /** Looking where the rows are takes a layout, so it is done only when something has changed. */
-  function draw(hasMoved: boolean) {
-    const kinds = panel.chats.map((chat) => (chat.listed ? rail.kindOf(railRow(chat)) : ""));
+  function draw(listed: readonly ChatState[], hasMoved: boolean) {
+    chats = new Map(listed.map((chat) => [chat.id, chat]));
+    const kinds = listed.map((chat) => rail.kindOf(railRow(chat)));
     const next = `${panel.current?.id} ${kinds.join()}`;
     if (next === drawn && !hasMoved) return;
     drawn = next;

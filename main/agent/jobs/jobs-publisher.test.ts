@@ -2,35 +2,40 @@ import { expect, test } from "vitest";
 import { onJobs } from "../../../bridge/jobs-feed";
 import type { BridgeTransport } from "../../../bridge/operations";
 import type { Job, JobsPush } from "../../../common/jobs";
+import { jobsForProject } from "./job-changes";
 import { createJobsPublisher } from "./jobs-publisher";
 
-const job = (jobId: string, title = jobId) => ({ jobId, title }) as Job;
+const job = (jobId: string, more: Partial<Job> = {}) =>
+  ({ jobId, title: jobId, projectId: "one", ...more }) as Job;
 
 test("every window has the whole list, though only news are sent", async () => {
   const publish = createJobsPublisher();
   let current: Job[] = [];
   const pages = [createPage(() => current)];
   const sizes: number[] = [];
-  async function change(jobs: Job[]) {
-    current = jobs;
-    const push = publish(jobs);
+  async function change(jobs: Job[], projectId = "one") {
+    current = jobsForProject(jobs, projectId);
+    const push = publish(jobs, projectId);
     if (push) for (const page of pages) page.push(push);
     sizes.push(push === undefined ? 0 : Array.isArray(push) ? push.length : push.changed.length);
     await new Promise((later) => setTimeout(later, 0));
-    for (const page of pages) expect(page.shown()).toEqual(jobs);
+    for (const page of pages) expect(page.shown()).toEqual(current);
   }
 
-  const [one, two, three] = [job("1"), job("2"), job("3")];
-  await change([two, one]);
-  await change([two, one]);
-  await change([job("2", "changed"), one]);
+  const [one, two, other] = [job("1"), job("2"), job("3", { projectId: "other" })];
+  const child = job("4", { kind: "subagent", parentJobId: "1" });
+  const parent = { ...one, childJobIds: ["4"] };
+  await change([one, two]);
+  await change([one, two]);
+  await change([one, job("2", { title: "changed" })]);
   // This one opens later.
   pages.push(createPage(() => current));
-  await change([three, two, one]);
-  await change([three, job("2", "changed again"), one]);
-  await change([two, one]);
-  await change([]);
-  expect(sizes).toEqual([2, 0, 1, 2, 1, 1, 0]);
+  await change([one, two, other]);
+  await change([one, two, { ...other, title: "changed elsewhere" }]);
+  await change([parent, two, other, child]);
+  await change([parent, two, other, child], "other");
+  await change([parent, two, other, { ...child, title: "changed" }], "one");
+  expect(sizes).toEqual([2, 0, 1, 1, 0, 2, 1, 3]);
 });
 
 function createPage(list: () => Job[]) {

@@ -98,6 +98,7 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   }
 
   return {
+    all,
     list: async (projectId: string | null): Promise<Job[]> =>
       jobsForProject(await all(), projectId),
 
