@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import type { HostedMemorySearch } from "../../common/account";
 import type { MemoryBrowsePage } from "../../common/memory-documents";
 import type { Account } from "../account/account";
@@ -12,6 +11,7 @@ import {
   mergeIndexedDocuments,
   sourceDocument,
 } from "./memory-sources";
+import { createPatience } from "./patience";
 
 export interface MemoryBrowseInput {
   focusedProject(): Promise<{ id: string; path: string } | null>;
@@ -35,6 +35,7 @@ const UNAVAILABLE: HostedMemorySearch = {
 
 /** Lists and searches the memory of all projects, from the view of the focused one. */
 export function createMemoryBrowse(input: MemoryBrowseInput) {
+  const inTime = createPatience(HOSTED_WAIT_MS);
   const indexedSources = createLastKnown(() => input.indexedSources().catch(() => []), []);
 
   async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
@@ -56,10 +57,7 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
       realFolder(project.path).catch(() => project.path),
       input.scanMemoryDocuments(),
       indexedSources(),
-      Promise.race([
-        askHosted(project.id, query),
-        wait(HOSTED_WAIT_MS, UNAVAILABLE, { ref: false }),
-      ]),
+      inTime(askHosted(project.id, query), () => UNAVAILABLE),
     ]);
     return presentMemory({
       projectRoot,

@@ -1,10 +1,10 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { isSignedIn } from "../../common/account";
 import type { MemoryContext } from "../../common/jobs";
 import type { Account } from "../account/account";
 import type { AgentHostInputs, SuppliedMemory } from "../agent/turns/agent-host-inputs";
 import { memoryRetrievalRelevant, memoryTokenBudget } from "./memory-relevance";
 import { estimateMemoryTokens, selectMemory } from "./memory-selection";
+import { createPatience } from "./patience";
 
 interface PromptMemoryInput {
   /** The user lets memory go to model providers. */
@@ -18,10 +18,12 @@ type MemoryPreamble = NonNullable<AgentHostInputs["memoryPreamble"]>;
 
 const QUERY_LENGTH = 512;
 /** The user's message waits for it, and is worth more than what memory may add. */
-const PATIENCE_MS = 1500;
+const HOSTED_WAIT_MS = 1500;
 
 /** Puts what the project's hosted memory knows in front of prompts that call for it. */
 export function createMemoryForPrompts(input: PromptMemoryInput): MemoryPreamble {
+  const inTime = createPatience(HOSTED_WAIT_MS);
+
   async function askHosted(
     project: string,
     { text, safeguard, conversationHasHistory }: Parameters<MemoryPreamble>[0],
@@ -56,10 +58,9 @@ export function createMemoryForPrompts(input: PromptMemoryInput): MemoryPreamble
     if (text === "" || !projectId || !(await input.isAllowed())) return notUsed();
     const project = await input.projectKey(projectId);
     if (!project) return notUsed();
-    const isLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() =>
+    return inTime(askHosted(project, request), () =>
       unavailable("Hosted Memory did not answer in time.", memoryTokenBudget(text)),
     );
-    return Promise.race([askHosted(project, request), isLate]);
   };
 }
 
