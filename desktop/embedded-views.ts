@@ -40,8 +40,8 @@ export interface ViewResponse {
 
 export interface EmbeddedView {
   /**
-   * Settles when the document is there. Fails with the browser's own text, such as
-   * "net::ERR_SSL_PROTOCOL_ERROR"; a tab then shows the browser's page about it.
+   * Settles when a preview's document is there, or a tab's has begun to arrive. Fails with the
+   * browser's own text, such as "net::ERR_SSL_PROTOCOL_ERROR"; a tab then shows its page about it.
    */
   load(url: string): Promise<void>;
   /** Keeps the place to which the user has scrolled. */
@@ -74,8 +74,8 @@ export type ViewEvent =
   /** Another document begins to load in the top frame: what was known of the last one is void. */
   | { kind: "navigating" }
   | { kind: "state"; url: string; title: string; canGoBack: boolean; canGoForward: boolean }
-  /** What the page wanted and did not get. */
-  | { kind: "newWindow" | "download" | "blocked"; url: string }
+  /** What the page wanted and did not get. A script may want windows for which no user has asked. */
+  | { kind: "newWindow" | "download" | "blocked"; url: string; isUnasked?: boolean }
   /** Ctrl or Meta with a key that zooms, pressed anywhere in the window while a preview is shown. */
   | { kind: "zoomKey"; key: string; code: string }
   | { kind: "question"; question: ViewQuestion }

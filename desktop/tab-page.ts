@@ -87,13 +87,15 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
     onReport: take,
     prepare(frame) {
       frame.on("Page.fileChooserOpened", (chooser) => void chooseTabFiles(frame, chooser, ui));
+      frame.on("Page.windowOpen", ({ url, userGesture }) =>
+        emit({ kind: "newWindow", url, ...(!userGesture && { isUnasked: true }) }),
+      );
       return Promise.all([
         network.watch(frame),
         frame.send("Page.setInterceptFileChooserDialog", { enabled: true }),
       ]);
     },
   });
-  session.on("Page.windowOpen", ({ url }) => emit({ kind: "newWindow", url }));
   session.on("Inspector.targetCrashed", () => emit({ kind: "crashed" }));
 
   // A tab that loads before all of it is answered may never answer again.

@@ -63,7 +63,11 @@ export function createWebBrowser(input: WebBrowserInput): WebBrowser {
     const starting = ending.then(() => startWebBrowser(input, sessionCookies));
     running = starting;
     starting.then(
-      ({ connection, ended }) => {
+      ({ connection, clipboard, ended }) => {
+        clipboard.catch((error) => {
+          // Without it, web pages only have a clipboard of their own.
+          if (running === starting) console.error("Web pages can't reach the clipboard:", error);
+        });
         connection.browser.on("Browser.downloadWillBegin", (download) => {
           for (const { onDownload } of tabs.values()) onDownload(download);
         });
@@ -144,8 +148,6 @@ async function startWebBrowser(
     .then(async ({ session }) =>
       createWebClipboard(connection, session, await clipboardScript, onCopied),
     );
-  // Without it, web pages only have a clipboard of their own.
-  clipboard.catch((error) => console.error("Web pages can't reach the clipboard:", error));
   return { ...browser, pages, clipboard };
 }
 

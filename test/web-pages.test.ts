@@ -139,6 +139,35 @@ test("nothing that a page wants to open leaves its tab, and none of it stops the
   expect(await run(view, "location.href")).toBe(site);
 });
 
+test("a page opens nothing by itself, and in a frame of another site it may for who clicks", async () => {
+  const site = await serveSite(({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    const other = site.replace("127.0.0.1", "localhost");
+    response.end(
+      url === "/"
+        ? `<body style="margin:0"><iframe src="${other}inner" style="border:0"></iframe>
+          <a href="/link">l</a><script>
+            const link = document.querySelector("a");
+            for (const type of ["click", "contextmenu"]) {
+              link.dispatchEvent(new MouseEvent(type, { ctrlKey: true, bubbles: true, cancelable: true }));
+            }
+            print();
+            for (let times = 0; times < 3; times += 1) open("/unasked");
+            document.title = "done";
+          </script>`
+        : `<a href="/asked" target="_blank" style="position:fixed;inset:0">a</a>`,
+    );
+  });
+  const { view, events } = await openTab(site);
+  await expect.poll(title(view)).toBe("done");
+  await expect.poll(async () => (await view.frames()).length).toBe(2);
+  await click(view, "iframe");
+  const asked = () => refusals(events).filter((event) => !("isUnasked" in event));
+  await expect.poll(asked).toEqual([{ kind: "newWindow", url: expect.stringMatching("/asked$") }]);
+  // No menu and no file dialog.
+  expect(await stage.page.locator("html > div").count()).toBe(0);
+});
+
 test("a page's question is answered by whoever listens, else by the user", async () => {
   const { view, events } = await openTab(
     await servePages({ "/": `<button onclick="document.title = prompt('Who?', 'me')">` }),
@@ -174,6 +203,26 @@ test("a site that asks for a password gets the user's", async () => {
   await dialog.getByRole("button", { name: "Sign in" }).click();
   await loaded;
   await expect.poll(title(view)).toBe("me:word");
+});
+
+test("one sign-in counts for all that a page shows of a site", async () => {
+  const pictures = Array.from({ length: 12 }, (_picture, at) => `<img src="/${at}">`);
+  let served = 0;
+  const site = await serveSite(({ url, headers }, response) => {
+    const isOpen = url === "/" || headers.authorization !== undefined;
+    response.writeHead(isOpen ? 200 : 401, {
+      "content-type": "text/html",
+      "www-authenticate": 'Basic realm="Staff"',
+    });
+    if (isOpen) served += 1;
+    response.end(isOpen ? pictures.join("") : "");
+  });
+  const { view } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
+  const loaded = view.load(site);
+  await stage.page.getByLabel("User name").press("Enter");
+  await loaded;
+  await expect.poll(() => served).toBe(1 + pictures.length);
+  expect(await stage.page.getByRole("dialog").count()).toBe(0);
 });
 
 test("frames of other sites are listed with the page's own, each behind the one around it", async () => {

@@ -33,7 +33,9 @@ function stopLinkElsewhere(event: MouseEvent) {
   const isFile = url.startsWith("file:");
   if (!isFile && !asksForNewWindow(event)) return;
   event.preventDefault();
-  report({ kind: isFile ? "blocked" : "newWindow", url });
+  if (isFile) report({ kind: "blocked", url });
+  // Pages click as well, as often as they like.
+  else if (event.isTrusted) report({ kind: "newWindow", url });
 }
 listenLast("click", stopLinkElsewhere);
 listenLast("auxclick", (event) => event.button === 1 && stopLinkElsewhere(event));
@@ -84,7 +86,7 @@ Object.assign(globalThis, {
 });
 
 listenLast("contextmenu", (event) => {
-  if (event.defaultPrevented) return;
+  if (event.defaultPrevented || !event.isTrusted) return;
   event.preventDefault();
   const [target] = event.composedPath();
   const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
@@ -95,7 +97,11 @@ listenLast("contextmenu", (event) => {
   report({ kind: "menu", link: linkAt(event)?.href ?? "", text, editable: isEditable });
 });
 
-addEventListener("beforeprint", () => report({ kind: "print" }));
+// A dialog over the whole window: only who has just clicked or typed may be asked.
+addEventListener(
+  "beforeprint",
+  () => navigator.userActivation.isActive && report({ kind: "print" }),
+);
 
 // It swallows the clicks that would end it.
 document.addEventListener("pointerlockchange", () => document.exitPointerLock());
@@ -111,7 +117,7 @@ let look = "";
 
 function reportLook(event: MouseEvent) {
   const [target] = event.composedPath();
-  if (!(target instanceof Element)) return;
+  if (!event.isTrusted || !(target instanceof Element)) return;
   const next: TabReport = {
     kind: "look",
     cursor: cursorOver(target, event),

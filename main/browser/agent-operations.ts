@@ -112,6 +112,7 @@ async function prepareElementOperation(
 
   async function perform(action: ElementAction, actionValue = value) {
     await requireRight();
+    tab.mayOpenWindow = true;
     const problem = await hands.act(action, reference, actionValue);
     if (problem === "stale_target") throw stale();
     if (problem === "invalid_target") {

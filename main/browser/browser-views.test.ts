@@ -54,6 +54,7 @@ test("a tab belongs to its page: others don't reach it, and it ends with that pa
   expect(host.tabs()).toMatchObject([{ grants: { shared: false } }]);
 
   view(ONE).emit({ kind: "newWindow", url: "https://example.com" });
+  view(ONE).emit({ kind: "newWindow", url: "https://example.com", isUnasked: true });
   view(ONE).emit({ kind: "newWindow", url: "mailto:me@example.com" });
   view(ONE).emit({ kind: "blocked", url: "mailto:me@example.com" });
   expect(told).toEqual([

@@ -19,6 +19,8 @@ export interface BrowserTab {
   generation: number;
   /** The frames of the last snapshot, by their ids: element references name them by their place. */
   frameOrder: string[];
+  /** An agent has clicked there, and the page may open one window for it, as it may for the user. */
+  mayOpenWindow: boolean;
   /** Counts the addresses that it was told to load. */
   loads: number;
 }
@@ -79,7 +81,7 @@ export function createBrowserHost(input: BrowserHostInput) {
         tab.page = page;
         tellState(tab);
       } else {
-        const refused = refusalOf(id, event);
+        const refused = refusalOf(tab, event);
         if (refused) tell(tab, refused);
       }
     });
@@ -139,13 +141,18 @@ function createTab(id: string, window: DesktopWindow, view: EmbeddedView): Brows
     onNarrowed: new Set(),
     generation: 0,
     frameOrder: [],
+    mayOpenWindow: false,
     loads: 0,
   };
 }
 
 /** What becomes of the things that a web page can't do in its tab. */
-function refusalOf(sessionId: string, event: ViewEvent): BrowserEvent | undefined {
+function refusalOf(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined {
+  const { id: sessionId } = tab;
   if (event.kind === "newWindow") {
+    // Left to itself, a page would open hundreds of tabs.
+    if (event.isUnasked && !tab.mayOpenWindow) return undefined;
+    tab.mayOpenWindow = false;
     const url = normalizeBrowserUrl(event.url);
     return url === undefined ? undefined : { kind: "openTab", sessionId, url };
   }
