@@ -112,7 +112,7 @@ test("tells how a refresh ended, but no token", async () => {
 });
 
 test("searches team memory from the keyboard, and says when that fails", async () => {
-  let answer = () => ({ account: account("authenticated"), results: [{}, {}] });
+  let answer = (): unknown => ({ account: account("authenticated"), results: [{}, {}] });
   const { page, text, focused } = await open(account("authenticated"), {
     "vantor:account:memorySearch": () => answer(),
   });
@@ -120,6 +120,9 @@ test("searches team memory from the keyboard, and says when that fails", async (
   await page.keyboard.press("Enter");
   await expect.poll(() => text("team-memory-result")).toBe("2 Team Memory results");
   await expect.poll(focused).toBe("account-query");
+  answer = () => ({ account: account("authenticated", "Offline."), results: null });
+  await page.keyboard.press("Enter");
+  await expect.poll(() => text("team-memory-result")).toBe("Offline.");
   answer = () => {
     throw new Error("Broken");
   };

@@ -95,8 +95,8 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
     for (const control of [parts.query, parts.search]) control.disabled = !isReady;
   }
 
-  function say(text: string) {
-    parts.feedback.textContent = mayHoldToken(text) ? "" : text;
+  function say(text: string, place = parts.feedback) {
+    place.textContent = mayHoldToken(text) ? "" : text;
   }
 
   /** One at a time. Only cancelling comes between, and then the cancelled one has no say any more. */
@@ -189,7 +189,8 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
     try {
       const answer = await account.memorySearch({ query: parts.query.value });
       const { results } = answer;
-      parts.result.textContent = results ? `${results.length} Team Memory results` : "";
+      const found = results && `${results.length} Team Memory results`;
+      say(found ?? answer.account.message ?? "", parts.result);
       isSearching = false;
       // An action under way paints what comes of it.
       if (!action) await finish(answer.account);
