@@ -30,6 +30,7 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
   let saved: S | undefined;
   /** As long as it has not begun. */
   let nextWrite: Promise<void> | undefined;
+  let lastWrite: Promise<unknown> = Promise.resolve();
   let soon = false;
   let lastWriteMs = 0;
 
@@ -44,6 +45,7 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
       lastWriteMs = performance.now() - begun;
       saved = state;
     });
+    lastWrite = nextWrite.catch(() => undefined);
     return nextWrite;
   }
 
@@ -51,11 +53,14 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
   function saveSoon(): void {
     if (soon) return;
     soon = true;
-    const rest = Math.min(SOON_AT_MOST_MS, Math.max(SOON_MS, REST_PER_WRITE * lastWriteMs));
-    setTimeout(() => {
-      soon = false;
-      save().catch((error) => console.warn(`${path} could not be written`, error));
-    }, rest).unref();
+    // How long this one takes decides about the next.
+    void lastWrite.then(() => {
+      const rest = Math.min(SOON_AT_MOST_MS, Math.max(SOON_MS, REST_PER_WRITE * lastWriteMs));
+      setTimeout(() => {
+        soon = false;
+        save().catch((error) => console.warn(`${path} could not be written`, error));
+      }, rest).unref();
+    });
   }
 
   /** The file has this already. */
