@@ -50,8 +50,10 @@ export function createOsEncryption(applicationName: string): OsEncryption {
         authTagLength: TAG_LENGTH,
       });
       decipher.setAuthTag(bytes.subarray(-TAG_LENGTH));
-      const text = bytes.subarray(NONCE_LENGTH, -TAG_LENGTH);
-      return Buffer.concat([decipher.update(text), decipher.final()]);
+      const plain = decipher.update(bytes.subarray(NONCE_LENGTH, -TAG_LENGTH));
+      // Nothing comes any more, but it fails for what was changed.
+      decipher.final();
+      return plain;
     },
   };
 }

@@ -25,14 +25,18 @@ async function setUp() {
   const userDataRoot = temporaryFolder();
   const service = await startAccountService();
   onTestFinished(service.stop);
-  const secretService = { isOpen: true, questions: 0 };
+  const secretService = { isOpen: true, questions: 0, decrypted: [] as Uint8Array[] };
   const encryption = {
     async available() {
       if (!secretService.isOpen) secretService.questions += 1;
       return secretService.isOpen;
     },
     encrypt: async (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0x5a),
-    decrypt: async (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0x5a),
+    async decrypt(bytes: Uint8Array) {
+      const plain = bytes.map((byte) => byte ^ 0x5a);
+      secretService.decrypted.push(plain);
+      return plain;
+    },
   };
   const teamPolicy = createTeamPolicyStore(userDataRoot, readTeamPolicyFields);
   const start = (options: Partial<AccountInput> = {}) =>
@@ -99,11 +103,14 @@ const SIGNED_OUT = {
 const BOB = { display_name: "Bob", organization_name: "Other Works", organization_id: "ow" };
 
 test("signs in with the browser and is still signed in after a restart", async () => {
-  const { start, service, files, userDataRoot } = await setUp();
+  const { start, service, secretService, files, userDataRoot } = await setUp();
   const account = start();
   expect(await account.status()).toEqual(SIGNED_OUT);
   expect(await account.signIn()).toEqual(ADA);
   expect(await start().status()).toEqual(ADA);
+  expect(await start().refresh()).toEqual(ADA);
+  expect(secretService.decrypted.length).toBeGreaterThan(1);
+  for (const token of secretService.decrypted) expect(token.every((byte) => byte === 0)).toBe(true);
   const stored = ["account-credentials/credentials.json", "account.json"].map((name) =>
     readFileSync(join(userDataRoot, name), "utf8"),
   );

@@ -60,7 +60,9 @@ export function createAccountCredentials(userDataRoot: string, system: OsEncrypt
       const sealed = (await current())[slot];
       if (sealed === undefined || !(await encryption.available())) return undefined;
       try {
-        return Buffer.from(await system.decrypt(Buffer.from(sealed, "base64")));
+        const token = await system.decrypt(Buffer.from(sealed, "base64"));
+        // No copy, which nobody would wipe.
+        return Buffer.from(token.buffer, token.byteOffset, token.byteLength);
       } catch {
         return undefined;
       }
