@@ -76,6 +76,35 @@ test("lists again what an engine knows that was still starting", async () => {
   await close();
 });
 
+test("tells by itself when the hosted memory goes and comes back", async () => {
+  let isOnline = true;
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:context": () =>
+        isOnline
+          ? { ...LOCAL, remoteOnline: true, memoryReason: "", teamAuthRequired: false }
+          : LOCAL,
+      "vantor:memory:browse": () =>
+        browsePage([
+          memoryObject("One"),
+          memoryObject("Two", { project: isOnline ? "team" : "app" }),
+        ]),
+    },
+  });
+  const team = page.getByRole("button", { name: "Search team" }).first();
+  const card = page.getByText("Local Memory remains available.");
+  await team.waitFor();
+  expect(await card.isVisible()).toBe(false);
+  isOnline = false;
+  await card.waitFor();
+  await team.waitFor({ state: "detached" });
+  isOnline = true;
+  await team.waitFor();
+  expect(await card.isVisible()).toBe(false);
+  await close();
+});
+
 test("opens a document from the graph by keyboard, and keeps how the graph was left", async () => {
   let session: MemoryGraphSession = { ...emptyMemoryGraphSession(), scale: 2 };
   const { page, close } = await openMemoryStage({

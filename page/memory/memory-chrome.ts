@@ -8,6 +8,8 @@ const POLL_MS = 2000;
 
 interface ChromeHooks {
   onGraph(): void;
+  /** Time has passed, and somebody still looks. */
+  onPoll(): void;
   /** The index holds other documents now. */
   onIndexed(): void;
   /** Nobody sees the memory any longer. */
@@ -20,7 +22,7 @@ export type MemoryChrome = ReturnType<typeof mountMemoryChrome>;
  * The memory's header: how its index stands, and the button that brings it up to date. It looks again
  * and again, but only while it is seen.
  */
-export function mountMemoryChrome({ onGraph, onIndexed, onRest }: ChromeHooks) {
+export function mountMemoryChrome({ onGraph, onPoll, onIndexed, onRest }: ChromeHooks) {
   const parts = elements({
     region: "#memory-region",
     dot: "#memory-sync-dot",
@@ -78,12 +80,18 @@ export function mountMemoryChrome({ onGraph, onIndexed, onRest }: ChromeHooks) {
   async function refresh(): Promise<void> {
     if (parts.region.hidden) return;
     if (timer === undefined) {
-      timer = setInterval(() => (parts.region.hidden ? rest() : void look()), POLL_MS);
+      timer = setInterval(poll, POLL_MS);
       update({ failure: "", notice: "" });
       const { lastIndexedAt } = await vantor.memory.localIndexGet().catch(() => state);
       update({ lastIndexedAt });
     }
     await look();
+  }
+
+  function poll() {
+    if (parts.region.hidden) return rest();
+    void look();
+    onPoll();
   }
 
   function rest() {

@@ -55,6 +55,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   /** The last answer, and the query that it belongs to. */
   let shown: { page: MemoryBrowsePage; query: string } | undefined;
   let action: RecoveryAction = "configure_memory";
+  let isRecovering = false;
 
   parts.search.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -120,6 +121,14 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     await Promise.all([load(query.value), refreshState()]);
   }
 
+  /** Sees whether the hosted memory has come or gone since. */
+  async function follow(): Promise<void> {
+    if (region.hidden || isRecovering) return;
+    const { state } = parts.state.dataset;
+    await refreshState();
+    if (parts.state.dataset.state !== state) await load(query.value);
+  }
+
   /** As if the user had typed it. */
   async function searchFor(text: string): Promise<void> {
     query.value = text;
@@ -133,6 +142,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   async function recover() {
     if (action === "manage_scope") return hooks.showEstate();
     if (action === "configure_memory") return hooks.openMemorySettings();
+    if (isRecovering) return;
+    isRecovering = true;
     parts.explanation.textContent = "Trying again…";
     if (action === "reauthenticate") {
       parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
@@ -140,10 +151,12 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
       await vantor.account.reauthenticate().catch(() => undefined);
     }
     await hooks.refreshMemoryLink();
+    isRecovering = false;
   }
 
   return {
     refresh,
+    follow,
     openHome,
     searchFor,
     openDocument: (object: MemoryObject) => document.open(object),

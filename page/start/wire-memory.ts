@@ -27,6 +27,7 @@ export function wireMemory(panels: Panels): void {
   });
   panels.memoryChrome = mountMemoryChrome({
     onGraph: graph.toggle,
+    onPoll: () => void panels.memoryPage?.follow(),
     onIndexed: () => void panels.memoryPage?.refresh(),
     onRest: graph.close,
   });
