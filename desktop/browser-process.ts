@@ -7,6 +7,9 @@ import { endProcessGroup, spawnInGroup } from "../base/process-group";
 import { type BrowserConnection, connectBrowser } from "./browser-connection";
 import { findBrowser } from "./find-browser";
 
+/** Else a browser without a display starts a further page for its own address bar. */
+const HEADLESS_FEATURES = ["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"];
+
 const SILENT = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -39,6 +42,8 @@ export interface BrowserOptions {
   profile: string;
   /** Further arguments. */
   args: string[];
+  /** What the browser is to do without. */
+  disabledFeatures?: string[];
   /** Further settings of a new profile. */
   preferences: Record<string, unknown>;
   headless: boolean;
@@ -50,12 +55,15 @@ export interface BrowserOptions {
 
 /** The browser that shows the windows. */
 export const WINDOW_BROWSER = {
-  args: [
+  // The name that taskbars and window lists show.
+  args: ["--class=Vantor"],
+  disabledFeatures: [
     // Our page comes from a host that exists nowhere. The browser would keep it, and the frame that
-    // shows the local memory engine, from reaching this machine.
-    "--disable-features=LocalNetworkAccessChecks",
-    // The name that taskbars and window lists show.
-    "--class=Vantor",
+    // shows the local memory engine, from reaching this machine. The browser that shows web sites has
+    // to go on with it.
+    "LocalNetworkAccessChecks",
+    // A process that waits for a further web site. This browser shows none.
+    "SpareRendererForSitePerProcess",
   ],
   // Its own colours are dark, as the start screen is, or a new window would be white at first.
   preferences: {
@@ -90,7 +98,16 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
   const forgetCrashes = () => rm(crashes, { recursive: true, force: true });
   await forgetCrashes();
 
-  const common = [`--user-data-dir=${profile}`, ...SILENT, ...options.args, ...asRoot()];
+  const { args, disabledFeatures = [] } = options;
+  // Of several such arguments only the last would count.
+  const without = [...disabledFeatures, ...(headless ? HEADLESS_FEATURES : [])].join();
+  const common = [
+    `--user-data-dir=${profile}`,
+    `--disable-features=${without}`,
+    ...SILENT,
+    ...args,
+    ...asRoot(),
+  ];
   const child = spawnInGroup(
     program,
     [

@@ -41,7 +41,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
     openDevTools: tools.toggle,
     isEnding: () => isEnding,
   });
-  const { history, frames, picked } = page;
+  const { history, exit, frames, picked } = page;
   const screen = await createTabScreen(id, tab, web, layer);
 
   return {
@@ -51,12 +51,13 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
       else screen.take(report);
     },
     async load(url) {
+      await exit.clear();
       const { errorText } = await session.send("Page.navigate", { url });
       if (errorText !== undefined) throw new Error(errorText);
     },
-    reload: () => session.tell("Page.reload"),
-    goBack: history.goBack,
-    goForward: history.goForward,
+    reload: () => void exit.clear().then(() => session.tell("Page.reload")),
+    goBack: () => void exit.clear().then(history.goBack),
+    goForward: () => void exit.clear().then(history.goForward),
     show() {
       layer.tell("show", id);
       screen.show();

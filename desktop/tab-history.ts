@@ -1,6 +1,10 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserSession } from "./browser-connection";
 import type { ViewEvent } from "./embedded-views";
 import { isBeginning } from "./web-pages";
+
+/** Pages may change their title all the time. Nobody reads that fast, and the window has other work. */
+const REPORT_INTERVAL_MS = 100;
 
 export interface TabHistory {
   /** Tells again where the tab stands. */
@@ -15,6 +19,9 @@ export function createTabHistory(
   mainFrameId: string,
   emit: (event: ViewEvent) => void,
 ): TabHistory {
+  let isDue = false;
+  let isReporting = false;
+
   session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
     if (frameId === mainFrameId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
   });
@@ -31,6 +38,18 @@ export function createTabHistory(
   }
 
   async function report() {
+    isDue = true;
+    if (isReporting) return;
+    isReporting = true;
+    while (isDue) {
+      isDue = false;
+      await tell();
+      await wait(REPORT_INTERVAL_MS, undefined, { ref: false });
+    }
+    isReporting = false;
+  }
+
+  async function tell() {
     // A tab that has just closed answers no more.
     const { previous, entry, next } = await look().catch(() => ({}) as never);
     if (!entry) return;

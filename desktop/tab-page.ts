@@ -3,6 +3,7 @@ import type { BrowserSession } from "./browser-connection";
 import type { TabOptions, ViewEvent } from "./embedded-views";
 import type { LayerOperations } from "./layer-operations";
 import type { PageWorld } from "./page-world";
+import { createTabExit, type TabExit } from "./tab-exit";
 import { chooseTabFiles } from "./tab-files";
 import { createTabFrames, type TabFrames } from "./tab-frames";
 import { createTabHistory, type TabHistory } from "./tab-history";
@@ -29,6 +30,7 @@ export interface TabPageInput {
 
 export interface TabPage {
   history: TabHistory;
+  exit: TabExit;
   frames: TabFrames["list"];
   /** The user has chosen a day, a time or a colour. */
   picked(value: string): void;
@@ -50,8 +52,9 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
     ask: (question) => layer.call("ask", id, question),
     withdraw: () => layer.tell("withdraw", id),
     onQuestion: (question) => emit({ kind: "question", question }),
-    isEnding: input.isEnding,
+    isEnding: () => input.isEnding() || exit.isForced(),
   });
+  const exit = createTabExit(session, () => !questions.isAboutLeaving());
   const network = createTabNetwork(questions, (url) => emit({ kind: "blocked", url }));
   const menu = createTabMenu({
     session,
@@ -110,6 +113,7 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
 
   return {
     history,
+    exit,
     frames: frames.list,
     picked(value) {
       picker?.session.tell("Runtime.evaluate", {

@@ -12,9 +12,6 @@ const ARGUMENTS = [
   "--auto-reject-capture",
   // It would never be seen, and the page would print for ever.
   "--disable-print-preview",
-  // The application's own would not do: without the check that it switches off, any web site could
-  // reach servers of this machine. Of several such arguments only the last counts.
-  "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 
 /** The developer tools are a page like others then, not a part of their tab's. */

@@ -69,6 +69,20 @@ test("a page shows as it is now, also one of another site, and the last of many 
   await expect.poll(() => events.findLast(({ kind }) => kind === "state")).toMatchObject(last);
 });
 
+test("the last of many titles is told, and few of those before it", async () => {
+  const site = await servePages({
+    "/": `<title>0</title><script>const timer = setInterval(() => {
+      document.title = Number(document.title) + 1;
+      if (document.title === "300") clearInterval(timer);
+    }, 4)</script>`,
+  });
+  const startMs = Date.now();
+  const { events } = await openTab(site);
+  const states = () => events.filter(({ kind }) => kind === "state");
+  await expect.poll(() => states().at(-1)).toMatchObject({ title: "300" });
+  expect(states().length).toBeLessThan(3 + (Date.now() - startMs) / 100);
+});
+
 test("keys, text and shortcuts reach the page, after the window's own shortcuts", async () => {
   const { page, window } = stage;
   const { view } = await openTab(
@@ -167,6 +181,26 @@ test("a page opens nothing by itself, and in a frame of another site it may for 
   // No menu and no file dialog.
   expect(await stage.page.locator("html > div").count()).toBe(0);
 });
+
+test.each(["for (;;);", "for (;;) alert('Again')"])(
+  "a page with %s can be left",
+  async (endless) => {
+    const site = await servePages({
+      "/": `<title>on</title><script>setTimeout(() => { ${endless} }, 100)</script>`,
+      "/other": "<title>out</title>",
+    });
+    const { view, events } = await openTab(site);
+    const isStuck = () =>
+      Promise.race([run(view, "0"), new Promise((late) => setTimeout(late, 1000, "stuck"))]);
+    await expect.poll(isStuck).toBe("stuck");
+    await view.load(`${site}other`);
+    await expect.poll(title(view)).toBe("out");
+    expect(await stage.page.getByRole("dialog").count()).toBe(0);
+    view.goBack();
+    await expect.poll(isStuck).toBe("stuck");
+    expect(events.findLast(({ kind }) => kind === "state")).toMatchObject({ url: site });
+  },
+);
 
 test("a page's question is answered by whoever listens, else by the user", async () => {
   const { view, events } = await openTab(

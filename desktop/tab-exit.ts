@@ -1,0 +1,48 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { BrowserSession } from "./browser-connection";
+
+/** A busy page needs a moment now and then. */
+const PATIENCE_MS = 3000;
+
+export interface TabExit {
+  /** To be awaited before the user is led elsewhere. */
+  clear(): Promise<void>;
+  /** The page is being ended, and has no say any more. */
+  isForced(): boolean;
+}
+
+/**
+ * A page that hangs, or asks one question after the other, would keep its tab for ever: the next page
+ * of its site waits for the same process. Whoever goes elsewhere ends such a page.
+ */
+export function createTabExit(session: BrowserSession, mayForce: () => boolean): TabExit {
+  let hasCrashed = false;
+  let isForced = false;
+  let onCrashed: (() => void) | undefined;
+
+  session.on("Inspector.targetCrashed", () => {
+    hasCrashed = true;
+    onCrashed?.();
+  });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.parentId === undefined) [hasCrashed, isForced] = [false, false];
+  });
+
+  return {
+    isForced: () => isForced,
+    async clear() {
+      // It answers nothing before the next page.
+      if (hasCrashed) return;
+      const asked = session.send("Runtime.evaluate", { expression: "0" });
+      const answer = asked.catch(() => undefined).then(() => true);
+      const later = () => wait(PATIENCE_MS, false, { ref: false });
+      if ((await Promise.race([answer, later()])) || !mayForce()) return;
+      isForced = true;
+      const crashed = new Promise<void>((resolve) => {
+        onCrashed = resolve;
+      });
+      session.tell("Page.crash");
+      await Promise.race([crashed, later()]);
+    },
+  };
+}
