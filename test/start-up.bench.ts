@@ -36,7 +36,13 @@ async function measureVantor(home: string, withMemory = false): Promise<Sample> 
 async function measureBareWindow(withMemory: boolean): Promise<Sample> {
   const profile = mkdtempSync(join(tmpdir(), "v-"));
   const started = Date.now();
-  const flags = ["--headless=new", "--no-first-run", "--disable-background-networking"];
+  const flags = [
+    "--headless=new",
+    "--no-first-run",
+    "--disable-background-networking",
+    // As Vantor's own window does without them.
+    "--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
+  ];
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   const page = "data:text/html,<textarea autofocus></textarea>";
   const child = spawn(
@@ -103,8 +109,8 @@ for (let round = 0; round < ROUNDS; round += 1) {
 const of = (who: "vantor" | "bare", what: keyof Sample) =>
   median(samples.flatMap((sample) => sample[who][what] ?? []));
 for (const [label, what, unit, aim] of [
-  ["first typed key shown", "ms", "ms", 2],
-  ["idle memory", "megabytes", "MB", 1.5],
+  ["first typed key shown", "ms", "ms", 1.5],
+  ["idle memory", "megabytes", "MB", 1.25],
 ] as const) {
   const [vantor, bare] = [of("vantor", what), of("bare", what)];
   const ratio = (vantor / bare).toFixed(2);
