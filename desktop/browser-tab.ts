@@ -1,7 +1,8 @@
-import type { EmbeddedView, TabOptions } from "./embedded-views";
+import type { EmbeddedView, TabOptions, ViewEvent } from "./embedded-views";
 import type { LayerOperations, LayerReport } from "./layer-operations";
 import type { PageWorld } from "./page-world";
 import { type TabPage, watchTabPage } from "./tab-page";
+import { CRASHED } from "./tab-questions";
 import { createTabScreen } from "./tab-screen";
 import { createTabTools } from "./tab-tools";
 import { createViewEvents } from "./view-events";
@@ -20,24 +21,84 @@ export interface BrowserTab extends EmbeddedView {
   take(report: LayerReport): void;
 }
 
-/** A web page in the second browser. */
+/** A web page in the second browser. When that has ended by itself, the next page begins it anew. */
 export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab> {
-  const { options, web, layer } = input;
-  const { id } = options;
+  const { id } = input.options;
+  const { layer } = input;
   const { emit, on } = createViewEvents();
+  let url = "about:blank";
+  let isShown = false;
+  let isGone = false;
+
+  const open = () => openTabPage({ ...input, emit, onGone: () => void offerAgain() });
+  let tab = await open();
+  on((event) => {
+    if (event.kind === "state") url = event.url;
+  });
+
+  async function load(next: string) {
+    if (isGone) {
+      isGone = false;
+      tab = await open();
+      if (isShown) tab.show();
+    }
+    await tab.load(next);
+  }
+
+  async function offerAgain() {
+    isGone = true;
+    emit({ kind: "crashed" });
+    const reply = await layer.call("ask", id, CRASHED).catch(() => null);
+    if (reply && isGone) await load(url).catch(() => undefined);
+  }
+
+  return {
+    take: (report) => tab.take(report),
+    load,
+    reload() {
+      if (isGone) load(url).catch(() => undefined);
+      else tab.reload();
+    },
+    goBack: () => tab.goBack(),
+    goForward: () => tab.goForward(),
+    show() {
+      isShown = true;
+      tab.show();
+    },
+    hide() {
+      isShown = false;
+      tab.hide();
+    },
+    destroy: () => tab.destroy(),
+    zoom: () => undefined,
+    openDevTools: () => tab.openDevTools(),
+    send: (method, ...params) => tab.send(method, ...params),
+    frames: () => tab.frames(),
+    on,
+  };
+}
+
+interface TabPageOptions extends BrowserTabInput {
+  emit(event: ViewEvent): void;
+  /** The browser has ended by itself. */
+  onGone(): void;
+}
+
+async function openTabPage(input: TabPageOptions): Promise<Omit<BrowserTab, "on" | "zoom">> {
+  const { options, web, layer, onGone } = input;
+  const { id } = options;
   let isEnding = false;
   let page: TabPage | undefined;
 
   const tab = await web.openTab({
     onDownload: (download) => page?.downloading(download),
-    onGone: () => emit({ kind: "crashed" }),
+    onGone,
   });
   const { session } = tab;
   const tools = createTabTools(id, tab, web, layer);
   page = await watchTabPage({
     ...input,
     tab,
-    emit,
     openDevTools: tools.toggle,
     isEnding: () => isEnding,
   });
@@ -74,10 +135,8 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
       layer.tell("remove", id);
       web.closeTab(tab);
     },
-    zoom: () => undefined,
     openDevTools: tools.toggle,
     send: session.send,
     frames,
-    on,
   };
 }

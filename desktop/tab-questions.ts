@@ -25,7 +25,7 @@ export interface TabQuestions {
 
 const NO_FIELDS: TabQuestion["fields"] = [];
 
-const CRASHED: TabQuestion = {
+export const CRASHED: TabQuestion = {
   title: "This page has crashed",
   text: "What you entered there is lost.",
   fields: NO_FIELDS,

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { EmbeddedView, ViewEvent } from "../desktop/embedded-views";
+import { processesOf } from "./is-running";
 import { type OpenView, PLACE, servePages, serveSite, stageViews } from "./views-stage";
 
 let stage: Awaited<ReturnType<typeof stageViews>>;
@@ -278,6 +279,19 @@ test("frames of other sites are listed with the page's own, each behind the one 
     return (await Promise.all(answers)).join();
   };
   await expect.poll(() => paths().catch(() => "")).toMatch(/^\/,(\/a,\/b|\/b,\/a)$/);
+});
+
+test("a page comes back when the browser of all tabs has ended by itself", async () => {
+  const site = await servePages({ "/": "<title>here</title>" });
+  const { view } = await openTab(site);
+  await expect.poll(title(view)).toBe("here");
+  const [browser] = processesOf(`${stage.profileFolder}-tabs`)
+    .map(Number)
+    .sort((a, b) => a - b);
+  process.kill(browser as number, "SIGKILL");
+  await stage.page.getByRole("button", { name: "Reload" }).click();
+  await expect.poll(() => title(view)().catch(() => "")).toBe("here");
+  await expect.poll(() => run(view, "innerWidth")).toBe(PLACE.width);
 });
 
 test("sign-ins stay when the last tab closes", async () => {

@@ -27,6 +27,7 @@ export function createPageDialogs(view: Pick<EmbeddedView, "on">) {
   }
 
   view.on((event) => {
+    if (event.kind === "crashed") open = undefined;
     if (event.kind !== "question") return;
     const { question } = event;
     const decision = takeAdvance();
