@@ -26,8 +26,9 @@ test("finds a project's document and shows it, by keyboard alone", async () => {
   await page.getByRole("button", { name: "Search shop" }).first().focus();
   await page.keyboard.press("Enter");
   const title = page.getByRole("button", { name: "Release plan" });
-  await title.focus();
-  await page.keyboard.press("Enter");
+  await title.waitFor();
+  // Past the search's own button.
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
   const document = page.getByRole("dialog", { name: "Memory document Release plan" });
   await document.getByRole("heading", { name: "Body of Release plan" }).waitFor();
   expect(await document.innerText()).not.toContain("project: app");
@@ -53,6 +54,30 @@ test("keeps what is shown while nothing has changed, and the keyboard with it", 
   await page.getByRole("button", { name: "New app notes" }).waitFor();
   expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
   objects.shift();
+  await close();
+});
+
+test("a restored document keeps the keyboard", async () => {
+  let isThere = false;
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": () =>
+        browsePage([isThere ? { ...gone, origin: "local", onDisk: true } : gone], "login"),
+      "vantor:memory:restore": () => {
+        isThere = true;
+        return { ok: true, message: "" };
+      },
+    },
+  });
+  const title = page.getByRole("button", { name: "Old login" });
+  await title.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Restore" }).focus();
+  await page.keyboard.press("Enter");
+  await page.locator("#vantor-confirm-accept").click();
+  await page.getByRole("button", { name: "Archive memory" }).waitFor();
+  expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
   await close();
 });
 

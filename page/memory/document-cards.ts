@@ -5,6 +5,7 @@ import type {
 } from "../../common/memory-documents";
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
+import { setChildren } from "../shell/set-children";
 import {
   formatMemoryProjectWhen,
   formatMemoryResultDay,
@@ -54,7 +55,7 @@ export function piecesOf({ page, latest, frequent, results }: MemoryBrowsePage):
  * Draws the pieces of a list. Those that were there before keep their elements: nothing flickers,
  * and the keyboard stays where it is.
  */
-export function createPieceView(hooks: CardHooks) {
+export function createPieceView(list: HTMLElement, hooks: CardHooks) {
   let known = new Map<string, HTMLElement>();
 
   function draw(piece: Piece): HTMLElement {
@@ -70,13 +71,21 @@ export function createPieceView(hooks: CardHooks) {
     }
   }
 
-  return function elementsOf(pieces: readonly Piece[]): HTMLElement[] {
+  return function show(pieces: readonly Piece[]): void {
     const drawn = pieces.map((piece) => {
       const key = JSON.stringify(piece);
       return [key, known.get(key) ?? draw(piece)] as const;
     });
     known = new Map(drawn);
-    return drawn.map(([, element]) => element);
+    const card = list.querySelector<HTMLElement>(".memory-card:focus-within");
+    setChildren(
+      list,
+      drawn.map(([, element]) => element),
+    );
+    if (!card || card.isConnected) return;
+    // Its document was archived or restored.
+    const id = CSS.escape(card.dataset.id ?? "");
+    list.querySelector<HTMLElement>(`[data-id="${id}"] > h4 > button`)?.focus();
   };
 }
 
@@ -114,7 +123,7 @@ function resultCard(object: MemoryObject, { onOpen, onAction }: CardHooks) {
     element.dataset.tone = tone.toLowerCase();
     return element;
   };
-  return el(
+  const card = el(
     "article",
     { className: "memory-card" },
     el(
@@ -138,6 +147,8 @@ function resultCard(object: MemoryObject, { onOpen, onAction }: CardHooks) {
       ),
     ),
   );
+  card.dataset.id = object.id;
+  return card;
 }
 
 /** What can be done with a document from its card. */

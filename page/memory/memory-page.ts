@@ -5,7 +5,6 @@ import {
 } from "../../common/memory-documents";
 import { elements } from "../shell/elements";
 import { createLatestRequest } from "../shell/latest-request";
-import { setChildren } from "../shell/set-children";
 import { createDocumentActions } from "./document-actions";
 import { caption, createPieceView, piecesOf } from "./document-cards";
 import { mountDocumentView } from "./document-view";
@@ -47,10 +46,14 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     reload: () => load(query.value),
     closeDocument: document.close,
   });
-  const drawn = createPieceView({
+  const draw = createPieceView(list, {
     onOpen: (object) => void document.open(object),
     onAction: (...action) => void runAction(...action),
-    onProject: searchFor,
+    onProject(project) {
+      // The row is about to go, and the keyboard with it.
+      query.focus();
+      void searchFor(project);
+    },
   });
   /** The last answer, and the query that it belongs to. */
   let shown: { page: MemoryBrowsePage; query: string } | undefined;
@@ -99,13 +102,13 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     parts.home.hidden = !isSearch;
     if (shown?.query !== text) {
       shown = undefined;
-      setChildren(list, drawn(caption(isSearch ? "Searching…" : "Reading local handoffs…")));
+      draw(caption(isSearch ? "Searching…" : "Reading local handoffs…"));
     }
     try {
       await latest(vantor.memory.browse({ query: text }), (page) => show(page, text));
     } catch {
       if (shown) return;
-      setChildren(list, drawn(caption("Memory could not be read.")));
+      draw(caption("Memory could not be read."));
     }
   }
 
@@ -113,7 +116,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (shown && shown.page.projectName !== page.projectName) document.close();
     shown = { page, query: text };
     if (page.note !== "") setNote(page.note);
-    setChildren(list, drawn(piecesOf(page)));
+    draw(piecesOf(page));
   }
 
   async function refresh(): Promise<void> {
