@@ -27,10 +27,12 @@ interface Card extends BrowserQuestion {
 async function openBrowser({
   mode = "execute",
   script,
+  untilIdle,
   callLimitMs,
 }: {
   mode?: TurnGrant["mode"];
   script?: (call: string, ...values: unknown[]) => unknown;
+  untilIdle?: () => Promise<void>;
   callLimitMs?: number;
 } = {}) {
   const folder = temporaryFolder();
@@ -52,7 +54,7 @@ async function openBrowser({
     });
   const running = begin();
 
-  const fake = createFakeViews({ ...(script && { script }) });
+  const fake = createFakeViews({ ...(script && { script }), ...(untilIdle && { untilIdle }) });
   const { sender } = createFakePage(1);
   const uploads = createBrowserUploads({ userDataRoot, safeguardPatterns: async () => [] });
   const host = createBrowserHost({
@@ -260,6 +262,26 @@ test("taking control back ends an operation in the middle", async () => {
   state.finish("");
   await new Promise(setImmediate);
   expect(view.commands).toEqual([]);
+});
+
+test("a click that a busy page has held up comes to nothing when control is taken back", async () => {
+  const page = { isAsked: false, goOn: () => {} };
+  const acts: unknown[] = [];
+  const browser = await openBrowser({
+    script: (...call) => acts.push(call),
+    untilIdle: () =>
+      new Promise((resolve) => {
+        Object.assign(page, { isAsked: true, goOn: resolve });
+      }),
+  });
+  knowFrames(browser);
+  const clicked = browser.call(CONTROL, CLICK);
+  await vi.waitUntil(() => page.isAsked, PATIENCE);
+  await browser.grant(true, false);
+  expect(await clicked).toMatchObject({ error_code: "permission_denied" });
+  page.goOn();
+  await new Promise(setImmediate);
+  expect(acts).toEqual([]);
 });
 
 test("an agent answers the dialogs that it raises, before and after", async () => {

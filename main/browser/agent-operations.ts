@@ -108,10 +108,9 @@ async function prepareElementOperation(
     throw invalid("An element reference from the latest snapshot is required.");
   }
   const { frame, reference } = await findFrame(tab, element);
-  const hands = handsIn(frame, script);
+  const hands = handsIn(frame, script, requireRight);
 
   async function perform(action: ElementAction, actionValue = value) {
-    await requireRight();
     tab.mayOpenWindow = true;
     const problem = await hands.act(action, reference, actionValue);
     if (problem === "stale_target") throw stale();

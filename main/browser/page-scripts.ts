@@ -1,4 +1,5 @@
 import type { ViewFrame } from "../../desktop/embedded-views";
+import { ToolRefusal } from "../workspace-tools/changing-tool";
 import type { ElementAction, FrameSnapshot } from "./in-page/page-elements";
 
 /** Settles with nothing when the frame has gone, or is on its way to another document. */
@@ -12,21 +13,29 @@ interface FrameHands {
 
 /**
  * Reaches into one frame, in a world that its page neither sees nor changes. `script` is what
- * `in-page/agent-hands.ts` is built into; it begins anew in each document.
+ * `in-page/agent-hands.ts` is built into; it begins anew in each document. `requireRight` fails when
+ * the agent may not go on.
  */
-export function handsIn(frame: ViewFrame, script: Promise<string>): FrameHands {
+export function handsIn(
+  frame: ViewFrame,
+  script: Promise<string>,
+  requireRight: () => Promise<unknown> = async () => undefined,
+): FrameHands {
   async function evaluate(call: string, values: unknown[], returnByValue = true) {
     try {
       // The same name always leads to the same world, as long as the document lives.
       const world = { frameId: frame.id, worldName: "vantor-agent" };
       const { executionContextId } = await frame.send("Page.createIsolatedWorld", world);
+      // A page that was busy answers late.
+      await requireRight();
       const { result, exceptionDetails } = await frame.send("Runtime.evaluate", {
         contextId: executionContextId,
         expression: `${await script}\n__vantorAgent.${call}(...${JSON.stringify(values)})`,
         returnByValue,
       });
       return exceptionDetails ? undefined : result;
-    } catch {
+    } catch (error) {
+      if (error instanceof ToolRefusal) throw error;
       return undefined;
     }
   }

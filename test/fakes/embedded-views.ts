@@ -24,14 +24,19 @@ interface FakeViewsInput {
   load?(url: string): Promise<void>;
   /** What the agents' script answers in the page. */
   script?(call: string, ...values: unknown[]): unknown;
+  /** Settles when the page has time to answer. */
+  untilIdle?(): Promise<void>;
 }
 
 /** Views without a browser: the test plays it. */
-export function createFakeViews({ load, script = () => "" }: FakeViewsInput = {}) {
+export function createFakeViews({ load, script = () => "", untilIdle }: FakeViewsInput = {}) {
   const made = new Map<string, FakeView>();
 
   async function send(view: FakeView, method: string, params: Record<string, unknown> = {}) {
-    if (method === "Page.createIsolatedWorld") return { executionContextId: 1 };
+    if (method === "Page.createIsolatedWorld") {
+      await untilIdle?.();
+      return { executionContextId: 1 };
+    }
     if (method !== "Runtime.evaluate") {
       view.commands.push({ method, params });
       return {};
