@@ -5,7 +5,7 @@ interface LoadOnceOptions<S> {
   /** Makes the parsed JSON a record or throws. */
   parse(value: unknown): S;
   /** A quicker way to read what was written here. Nothing for a file of any other form. */
-  readOwn?(content: Buffer): S | undefined;
+  readOwn?(content: Buffer): Promise<S | undefined>;
   /** What the user is told of a broken file, of which a copy lies at `quarantinePath` now. */
   recoveryText(reason: string, quarantinePath: string): string;
   /** A file with nothing but white space counts as missing; otherwise it counts as broken. */
@@ -29,7 +29,7 @@ export function loadOnce<S>(options: LoadOnceOptions<S>) {
 
   async function load(): Promise<LoadedFile<S>> {
     const content = await readBytesIfPresent(path);
-    const own = content && readOwn?.(content);
+    const own = content && (await readOwn?.(content));
     if (own) return { stored: own, content };
     const text = content?.toString("utf8");
     if (text === undefined || (blankIsEmpty && text.trim() === "")) return {};

@@ -1,3 +1,5 @@
+import { parsedObject } from "../../common/json";
+
 /**
  * Writes a JSON document that is one long list after a few fields. Such a file grows with every chat
  * and is saved several times a second while agents work. Records are never changed in place, so the
@@ -56,26 +58,38 @@ export function isWritten(document: readonly Buffer[], text: Buffer): boolean {
 const BOUNDARY = "},\n    {";
 const DOCUMENT_END = "\n  ]\n}\n";
 
+interface WrittenDocument {
+  /** The fields before the list. */
+  fields: unknown;
+  /** The text of each record, found when it is asked for. */
+  records: Iterable<Buffer>;
+}
+
 /**
- * Cuts a document without further fields into the texts of its records, which takes far less time than
- * to parse the whole. Nothing for one that was not written here. Nested records are indented more, and
- * no text holds a line feed, so that nothing else looks like the boundary of two.
+ * Cuts a document into the texts of its records, which takes far less time than to parse the whole.
+ * Nothing for one that was not written here. Nested records are indented more, and no text holds a line
+ * feed, so that nothing else looks like the boundary of two.
  */
-export function recordTexts(listKey: string, document: Buffer): Buffer[] | undefined {
-  const start = `{\n  "${listKey}": [\n`;
+export function cutDocument(listKey: string, document: Buffer): WrittenDocument | undefined {
+  const start = `\n  "${listKey}": [\n`;
+  const at = document.indexOf(start);
   const end = document.length - DOCUMENT_END.length;
-  const isOwn =
-    document.subarray(0, start.length).equals(Buffer.from(start)) &&
-    document.subarray(Math.max(0, end)).equals(Buffer.from(DOCUMENT_END));
+  const isOwn = at > 0 && document.subarray(Math.max(0, end)).equals(Buffer.from(DOCUMENT_END));
   if (!isOwn) return undefined;
-  const records: Buffer[] = [];
-  let from = start.length;
+  const fields = document.toString("utf8", 0, at).replace(/,$/, "");
+  return {
+    fields: parsedObject(`${fields}}`),
+    records: recordsBetween(document, at + start.length, end),
+  };
+}
+
+function* recordsBetween(document: Buffer, start: number, end: number) {
+  let from = start;
   for (;;) {
     const next = document.indexOf(BOUNDARY, from);
     if (next < 0) break;
-    records.push(document.subarray(from, next + 1));
+    yield document.subarray(from, next + 1);
     from = next + "},\n".length;
   }
-  records.push(document.subarray(from, end));
-  return records;
+  yield document.subarray(from, end);
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { attachmentPayload, parseUserDisplay } from "../../../common/user-display";
 import { privateKeyHeader } from "../../../test/made-up-secrets";
 import { temporaryFolder } from "../../../test/temporary-folder";
@@ -241,4 +241,37 @@ test("nothing is written over a broken file that can't be set aside", async () =
   rmdirSync(`${path}.bad`);
   await ledger.noteActive(ID);
   expect(readFileSync(`${path}.bad`, "utf8")).toBe("half");
+});
+
+test("what a file of this form should not hold is neither shown nor left there", async () => {
+  const { folder, path, ledger, text } = await openLedger();
+  const other = "22222222-0000-4000-8000-000000000000";
+  for (const id of [ID, other]) {
+    await ledger.noteAccepted({ ...message, id, text: "Which one is it?" });
+    await ledger.noteOutcome(id, "completed");
+  }
+  const written = text();
+  writeFileSync(path, written.replace('"text": "Which one', '"text": "The PassWord'));
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const next = await openLedger(folder);
+  expect(next.ledger.snapshot(ID)?.turns).toEqual([{ role: "user", text: "[redacted]" }]);
+  expect(next.ledger.snapshot(other)?.turns).toHaveLength(1);
+  vi.runAllTimers();
+  await vi.waitFor(() => {
+    vi.runAllTimers();
+    expect(text()).toBe(written.replace('"text": "Which one is it?', '"text": "[redacted]'));
+  });
+});
+
+test("a file with a chat that can't be read is kept aside before that chat goes on", async () => {
+  const { folder, path, ledger, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Hello" });
+  await ledger.noteOutcome(ID, "completed");
+  const broken = text().replace('"text": "Hello"', '"text": "Hello');
+  writeFileSync(path, broken);
+  const next = await openLedger(folder);
+  await next.ledger.noteAccepted({ ...message, text: "Go on" });
+  expect(next.ledger.snapshot(ID)?.turns).toMatchObject([{ text: "Go on" }]);
+  expect(readFileSync(`${path}.bad`, "utf8")).toBe(broken);
 });

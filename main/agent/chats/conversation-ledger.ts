@@ -1,5 +1,7 @@
+import { copyFileSync } from "node:fs";
 import { mkdir, readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { createPauses } from "../../../base/pauses";
 import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
 import type { ConversationHistory, TurnOutcome } from "../../../common/conversations";
@@ -27,6 +29,10 @@ import {
 } from "./ledger-changes";
 import { parseConversationLedger } from "./ledger-parser";
 import { createSpokenWords } from "./spoken-words";
+import { readOwnLedger, type StoredChat } from "./stored-ledger";
+
+/** The window is ready by then. */
+const REVIEW_AFTER_MS = 10_000;
 
 export type ConversationLedger = ReturnType<typeof createConversationLedger>;
 
@@ -37,7 +43,7 @@ export type ConversationLedger = ReturnType<typeof createConversationLedger>;
  */
 export function createConversationLedger(userDataRoot: string) {
   const path = join(userDataRoot, "conversations.json");
-  const { documentOf } = createListDocument<Conversation>("conversations");
+  const { documentOf, adopt } = createListDocument<Conversation>("conversations");
   const serialize = ({ activeId, conversations }: Ledger) =>
     documentOf({ activeId }, conversations);
   const file = createStateFile({ path, current: () => ledger && current(), serialize });
@@ -60,14 +66,34 @@ export function createConversationLedger(userDataRoot: string) {
   async function load(): Promise<void> {
     await mkdir(userDataRoot, { recursive: true });
     const body = await readFile(path).catch(absent);
-    const stored = body && parsed(body);
+    const own = body && readOwnLedger(body, () => copyFileSync(path, `${path}.bad`));
+    for (const { conversation, text } of own?.chats ?? []) if (text) adopt(conversation, text);
+    const stored = own?.ledger ?? (body && parsed(body));
     // Without a copy set aside, the next save would replace the only one: a failure is raised, and
     // the next call tries again.
     if (body && !stored) await rename(path, `${path}.bad`);
     ledger = stored ?? EMPTY;
-    if (!stored || isWritten(serialize(stored), body)) file.adopt(ledger);
+    if (!stored || (body && isWritten(serialize(stored), body))) file.adopt(ledger);
     // On a full disk the chats can still be read.
     else void quietly(file.save);
+    if (own) setTimeout(() => void quietly(() => review(own.chats)), REVIEW_AFTER_MS).unref();
+  }
+
+  /** What was said is read late, and may hold what today's rules don't let through. */
+  async function review(chats: readonly StoredChat[]): Promise<void> {
+    const pause = createPauses();
+    for (const { conversation, reviewed } of chats) {
+      await pause();
+      replaceStored(conversation, reviewed());
+    }
+  }
+
+  /** Whoever has changed the chat since has written it down by today's rules. */
+  function replaceStored(stored: Conversation, right: Conversation): void {
+    if (stored === right || !ledger?.conversations.includes(stored)) return;
+    const conversations = ledger.conversations.map((each) => (each === stored ? right : each));
+    ledger = { ...ledger, conversations };
+    file.saveSoon();
   }
 
   /** With all that has been streamed so far. Empty before the ledger is loaded. */

@@ -48,13 +48,13 @@ export function createConversationNews() {
         return { ...conversation, revision, unchanged, turns: turns.slice(unchanged) };
       }
       // A chat that has only changed takes no room: one that always changes would take it for ever.
-      if (had !== undefined) return { ...conversation, revision };
+      if (had !== undefined) return { ...conversation, revision, turns: [...turns] };
       if (id !== activeId && room <= 0) {
         more = true;
         return { ...conversation, turns: [] };
       }
       for (const { text } of turns) room -= text.length;
-      return { ...conversation, revision };
+      return { ...conversation, revision, turns: [...turns] };
     });
     return { activeId, more, conversations: news };
   };

@@ -1,3 +1,4 @@
+import { sleepingList } from "../../../base/sleeping-list";
 import type { AgentMode } from "../../../common/agent-status";
 import { boundedConversationPreview } from "../../../common/chat-title";
 import type {
@@ -94,8 +95,11 @@ export function conversationView(conversation: Conversation): ConversationView {
     updatedAt,
     interrupted,
     outcome,
-    turns: turns.map((turn) =>
-      turn.role === "user" ? { ...turn, text: redactAttachmentPaths(turn.text) } : turn,
+    // Most chats are only ever seen in a list.
+    turns: sleepingList(() =>
+      turns.map((turn) =>
+        turn.role === "user" ? { ...turn, text: redactAttachmentPaths(turn.text) } : turn,
+      ),
     ),
     fault: fault && { kind: fault.kind, retryable: fault.retryable, message: fault.message },
   };

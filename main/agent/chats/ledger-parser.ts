@@ -16,12 +16,15 @@ const MAX_REF_LENGTH = 160;
 /** Throws when any part of the file is not one of ours. */
 export function parseConversationLedger(value: unknown): Ledger {
   if (!isPlainObject(value) || !Array.isArray(value.conversations)) throw invalid("ledger");
-  const { activeId = null } = value;
+  return ledgerAfterLoad(value.activeId, value.conversations.map(parseConversation));
+}
+
+export function ledgerAfterLoad(activeId: unknown = null, stored: readonly Conversation[]): Ledger {
   if (activeId !== null && typeof activeId !== "string") throw invalid("ledger");
   // A turn that was running when Vantor ended will never be heard of again.
-  const conversations = value.conversations
-    .map(parseConversation)
-    .map((each) => (each.open ? { ...each, open: false, interrupted: true } : each));
+  const conversations = stored.map((each) =>
+    each.open ? { ...each, open: false, interrupted: true } : each,
+  );
   const ledger = { activeId, conversations };
   return { ...ledger, activeId: existingActiveId(ledger) };
 }
@@ -33,7 +36,7 @@ function existingActiveId(ledger: Ledger): string | null {
   return conversations.find(({ deleted }) => !deleted)?.id ?? null;
 }
 
-function parseConversation(value: unknown): Conversation {
+export function parseConversation(value: unknown): Conversation {
   if (!isPlainObject(value)) throw invalid("conversation");
   const { id, projectId, providerId, modelId, title, updatedAt, mode, open, interrupted } = value;
   if (

@@ -1,3 +1,4 @@
+import { createPauses } from "../../../base/pauses";
 import { sleepingList } from "../../../base/sleeping-list";
 import { isOneOf, isPlainObject } from "../../../common/checks";
 import { durableJobLabel, durableJobPath, durableJobText } from "../../../common/durable-text";
@@ -11,7 +12,7 @@ import {
   type MemoryContext,
 } from "../../../common/jobs";
 import { parsedObject } from "../../../common/json";
-import { recordTexts } from "../list-document";
+import { cutDocument } from "../list-document";
 import {
   cleanModel,
   cleanUsage,
@@ -36,13 +37,18 @@ interface OwnJobs {
  * Reads the file as it was written here. What happened in each job, which is nearly all of a file that
  * has grown for months, is left for when somebody asks. Nothing where anything is unusual.
  */
-export function readOwnJobs(document: Buffer): OwnJobs | undefined {
+export async function readOwnJobs(document: Buffer): Promise<OwnJobs | undefined> {
+  const pause = createPauses();
+  const texts = new Map<Job, Buffer>();
   try {
-    const texts = new Map(recordTexts("jobs", document)?.map((text) => [readJob(text), text]));
-    return texts.size > 0 ? { jobs: reconcileJobsAfterLoad([...texts.keys()]), texts } : undefined;
+    for (const text of cutDocument("jobs", document)?.records ?? []) {
+      texts.set(readJob(text), text);
+      await pause();
+    }
   } catch {
     return undefined;
   }
+  return texts.size > 0 ? { jobs: reconcileJobsAfterLoad([...texts.keys()]), texts } : undefined;
 }
 
 /** The last field of a record with events, and what comes before it. */

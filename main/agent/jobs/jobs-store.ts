@@ -47,8 +47,8 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   const stored = loadOnce({
     path,
     parse: parseJobStore,
-    readOwn(content) {
-      const own = readOwnJobs(content);
+    async readOwn(content) {
+      const own = await readOwnJobs(content);
       for (const [job, text] of own?.texts ?? []) adopt(job, text);
       return own?.jobs;
     },
