@@ -20,6 +20,7 @@ const SHOP = `<!doctype html><title>Loading</title>
 <input type="password" value="hunter2" aria-label="Secret">
 <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
 <input type="file" aria-label="Photo">
+<a href="/help" target="_blank">Help</a>
 <button onclick="say('Hello ' + document.querySelector('#name').value)">Greet</button>
 <button onclick="say(confirm('Really buy?') ? 'Bought' : 'Kept')">Buy</button>
 <button onclick="say(prompt('How many?', 'one'))">Count</button>
@@ -29,6 +30,7 @@ const SHOP = `<!doctype html><title>Loading</title>
 <script>
   // With its frames.
   onload = () => { document.title = "Shop"; };
+  open("/advertisement");
   const say = (text) => { document.querySelector("p").textContent = text; };
   const [name, , photo] = document.querySelectorAll("input");
   onmessage = ({ data, origin }) => say(data + (origin === location.origin ? " here" : " there"));
@@ -146,6 +148,7 @@ test("an agent looks at a tab and operates it, as far as the user allows it", as
     snapshot,
     on("Photo", "files", { paths: [photo] }),
     snapshot,
+    on("Help", "click"),
   );
   await allow("Browser fill on 127.0.0.1", { forAll: true });
   await allow("Browser upload of 1 file(s)");
@@ -159,6 +162,10 @@ test("an agent looks at a tab and operates it, as far as the user allows it", as
     "bc there",
     "photo.txt: A cat",
   ]);
+  const opened = await app.page.evaluate(() =>
+    window.tabEvents.flatMap((event) => (event.kind === "openTab" ? event.url : [])),
+  );
+  expect(opened).toEqual([expect.stringMatching("/help$")]);
 });
 
 test("an agent answers the dialogs that it raises", async () => {

@@ -118,6 +118,21 @@ test("settings and dialogs leave a page as it was, and menus close when it is cl
   await stop();
 });
 
+test("the keyboard goes from the address to the page and back", async () => {
+  const { home } = await prepareHome();
+  const { page, stop } = await startApp({ home });
+  await browse(page, await serveNotes());
+  await page.keyboard.press("Control+l");
+  const isInPage = () => page.evaluate(() => document.activeElement?.ariaLabel === "Web page");
+  for (let tabs = 0; tabs < 8 && !(await isInPage()); tabs += 1) await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("by hand");
+  await expect.poll(() => names(page)).toEqual(["by hand"]);
+  await page.keyboard.press("Control+l");
+  expect(await isInPage()).toBe(false);
+  await stop();
+});
+
 test("a page's links lead through the project, and the preview leads back", async () => {
   const { home, project } = await prepareHome();
   writeFileSync(join(project, "index.html"), `<a href="about/us.html">About us</a>`);

@@ -43,6 +43,8 @@ export function createTabSurface(report: Report): TabSurface {
   field.setAttribute(TAB_KEYS, "");
   field.ariaLabel = "Web page";
   field.spellcheck = false;
+  // It lies behind everything else: the keyboard comes by way of the view's place.
+  field.tabIndex = -1;
   const hidden = "position:absolute;width:1px;height:20px;padding:0;border:0;opacity:0;resize:none";
   field.style.cssText = `${hidden};pointer-events:none`;
   const context = canvas.getContext("2d");

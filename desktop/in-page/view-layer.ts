@@ -150,6 +150,7 @@ const operations: LayerOperations = {
     const frame = document.createElement("iframe");
     if (sandbox !== undefined) frame.setAttribute("sandbox", sandbox);
     frame.allow = allow;
+    frame.tabIndex = -1;
     frame.style.cssText = `border:0;width:100%;height:100%;background:${background}`;
     add(id, { frame });
   },

@@ -12,7 +12,7 @@ interface ViewRequests {
  */
 export function createViewPlace(sessionId: string, { attach, setBounds }: ViewRequests) {
   // With the keyboard on its place, the view has it.
-  const place = el("div", { className: "view-place", tabIndex: -1 });
+  const place = el("div", { className: "view-place", tabIndex: 0 });
   place.dataset.view = sessionId;
   let isSeen = false;
   new ResizeObserver(() => {
