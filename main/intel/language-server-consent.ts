@@ -50,6 +50,11 @@ export function createServerConsent(
       asked.set(projectId, answer);
       return answer;
     },
+    /** A folder that is added again has its old id, and may hold another repository by then. */
+    forget: (projectIds: readonly string[]) =>
+      store.update((answers) =>
+        Object.fromEntries(Object.entries(answers).filter(([id]) => !projectIds.includes(id))),
+      ),
   };
 }
 

@@ -323,6 +323,12 @@ test("runs a server that a project brings along only when the user agrees", asyn
     state: "active",
     path: server.path,
   });
+
+  // Another repository may lie there when the folder is added again.
+  await app.languageServers.stop("php");
+  await app.forgetServerConsent([two.id]);
+  app.open("e.php", "", two);
+  await expect.poll(() => app.questions).toHaveLength(3);
 });
 
 test("leaves the TypeScript in a project alone unless the user agrees", async () => {

@@ -27,6 +27,8 @@ export interface LanguageServices {
   lspConfig: ReturnType<typeof createLspConfig>;
   /** False for a page that was not asked. */
   answerServerConsent(requestId: string, allowed: boolean | null, pageId: number): boolean;
+  /** The user has removed these projects. */
+  forgetServerConsent(projectIds: readonly string[]): Promise<unknown>;
   /** After projects came or went. Takes as long as the servers take to stop, and never fails. */
   followProjectsWithLanguages(): Promise<void>;
 }
@@ -86,6 +88,7 @@ export function createLanguageServices(
     languageFeatures: createLanguageFeatures({ documents, ready: servers.ready }),
     lspConfig: createLspConfig(userDataRoot),
     answerServerConsent: questions.answer,
+    forgetServerConsent: consent.forget,
     async followProjectsWithLanguages() {
       try {
         const projects = await later().projectRoots.loadProjects();

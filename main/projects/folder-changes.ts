@@ -15,6 +15,8 @@ type FollowUp = (services: Services, change: FolderChange) => unknown;
 const FOLLOW_UPS: Record<string, FollowUp> = {
   "project access": ({ requireProjectAccess }, { removedProjects }) =>
     Promise.all(removedProjects.map((id) => requireProjectAccess().revoke(id))),
+  "language server consent": ({ forgetServerConsent }, { removedProjects }) =>
+    removedProjects.length > 0 ? forgetServerConsent(removedProjects) : undefined,
   "running task": ({ projectTasks }, { removedProjects }) =>
     removedProjects.map(projectTasks.cancelIfProject),
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
