@@ -40,7 +40,7 @@ test("a change is seen, looked at, staged and committed", async () => {
 
   await page.hover("#git-files >> text=src/app.ts");
   await page.click('[aria-label="Stage src/app.ts"]');
-  await page.waitForSelector("#git-approval-accept");
+  await page.waitForSelector("#git-approval-accept:not([aria-disabled])");
   await page.keyboard.press("Escape");
   // The keyboard is where it was: the question can be asked again.
   await expect

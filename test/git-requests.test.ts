@@ -71,6 +71,7 @@ test("a declined approval is taken back, and nothing is sent again", async () =>
   const mutations = () => requests("vantor:git:index-mutate");
   await page.click('[aria-label="Stage a.txt"]');
   await expect.poll(() => text("#git-approval-message")).toBe("Stage it?");
+  await page.waitForSelector("#git-approval-accept:not([aria-disabled])");
   await page.keyboard.press("Escape");
   await expect
     .poll(() => requests("vantor:git:index-dismiss-approval"))

@@ -53,6 +53,10 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   await page.dblclick("text=Always Allow");
   await expect.poll(shown).toBe("project 2");
   await expect.poll(() => page.isDisabled("text=Always Allow")).toBe(true);
+  // Nor is a key that comes so soon.
+  await page.keyboard.press("Escape");
+  expect(await shown()).toBe("project 2");
+  await setTime(120_000);
   await page.keyboard.press("Escape");
   await expect.poll(shown).toBe("project 4");
   await push("vantor:project-access:cancel", "4");

@@ -252,6 +252,7 @@ test("a refused preference snaps back, and the safeguard is not switched off by 
   const safeguard = page.getByRole("checkbox", { name: "Secret Safeguard" });
   await safeguard.click();
   await page.getByText("Turn off Secret Safeguard?").waitFor();
+  await page.waitForSelector("#vantor-confirm-accept:not([aria-disabled])");
   await page.keyboard.press("Escape");
   await expect.poll(() => safeguard.isChecked()).toBe(true);
   expect(payloads("vantor:security:safeguard-set")).toEqual([]);

@@ -40,6 +40,7 @@ test("asks one question at a time and gives the keyboard back", async () => {
   });
   await expect.poll(() => page.innerText("#vantor-confirm")).toContain("Remove app?");
   await expect.poll(given).toEqual([false]);
+  await page.waitForSelector("#vantor-confirm-cancel:not([aria-disabled])");
   await page.keyboard.press("Escape");
   await expect.poll(given).toEqual([false]);
   await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("title-settings");
@@ -54,12 +55,13 @@ test("asks one question at a time and gives the keyboard back", async () => {
 
 test("takes no click and no key that was meant for what was there before", async () => {
   const { page } = stage;
-  await page.evaluate(async () => {
-    const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  await page.evaluate(() => {
     void dialogs.askConfirm("Run it?", "Run Server");
     for (const id of ["accept", "cancel"]) document.getElementById(`vantor-confirm-${id}`)?.click();
-    await rest(600);
+    const escape = new Event("cancel", { cancelable: true });
+    if (document.querySelector("#vantor-confirm")?.dispatchEvent(escape)) throw new Error("Closed");
   });
+  await page.waitForSelector("#vantor-confirm-cancel:not([aria-disabled])");
   await page.keyboard.type("what I write \n");
   expect(await page.isVisible("text=Run it?")).toBe(true);
   expect(await given()).toEqual([]);

@@ -69,7 +69,7 @@ function installPrompts(dialog: HTMLDialogElement) {
   }
   dialog.addEventListener("cancel", (event) => {
     event.preventDefault();
-    answer("deny");
+    if (isAimed(shownAt) || !event.cancelable) answer("deny");
   });
   projects.onAccessRequest((prompt) => {
     waiting.push(prompt);

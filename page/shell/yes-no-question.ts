@@ -26,6 +26,8 @@ export function createYesNoQuestion(id: string) {
 
   accept.addEventListener("click", () => isSettled && question.close(true));
   cancel.addEventListener("click", () => isSettled && question.close(false));
+  // Escape is pressed in many places, and may come too early just as well.
+  dialog.addEventListener("cancel", (event) => !isSettled && event.preventDefault());
   dialog.tabIndex = -1;
 
   return {
