@@ -58,8 +58,8 @@ test("takes no click and no key that was meant for what was there before", async
   await page.evaluate(() => {
     void dialogs.askConfirm("Run it?", "Run Server");
     for (const id of ["accept", "cancel"]) document.getElementById(`vantor-confirm-${id}`)?.click();
-    const escape = new Event("cancel", { cancelable: true });
-    if (document.querySelector("#vantor-confirm")?.dispatchEvent(escape)) throw new Error("Closed");
+    const early = new Event("cancel", { cancelable: true });
+    if (document.querySelector("#vantor-confirm")?.dispatchEvent(early)) throw new Error("Closed");
   });
   await page.waitForSelector("#vantor-confirm-cancel:not([aria-disabled])");
   await page.keyboard.type("what I write \n");
