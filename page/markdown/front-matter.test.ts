@@ -13,6 +13,11 @@ test.each([
 test.each([
   ["a plan's facts", "---\nname: bell\n---\n# Plan", "# Plan"],
   ["a file that was asked for", "---\nlayout: post\n---\nHello", "---\nlayout: post\n---\nHello"],
+  [
+    "a skill",
+    "---\nname: tea\ndescription: brew\n---\nBoil",
+    "---\nname: tea\ndescription: brew\n---\nBoil",
+  ],
   ["facts alone", "---\nname: bell\n---\n", "---\nname: bell\n---\n"],
 ])("a reply shows %s as it is meant", (_case, reply, expected) => {
   expect(withoutPlanFacts(reply)).toBe(expected);

@@ -6,9 +6,13 @@ export function withoutFrontMatter(markdown: string): string {
   return markdown.replace(FRONT_MATTER, "");
 }
 
-/** A reply that is a plan begins with facts for its file. Such lines of any other are its own. */
+const PLAN_FACTS = /^\s*---\n(?:(?:name|project|status|type):.*\n)+---/;
+
+/**
+ * A reply that is a plan begins with facts for its file. Such lines of any other are its own: the
+ * user may have asked for a skill, which has a name and a description.
+ */
 export function withoutPlanFacts(reply: string): string {
   const body = withoutFrontMatter(reply);
-  const facts = reply.slice(0, reply.length - body.length);
-  return body.trim() !== "" && /^(?:name|project|status):/m.test(facts) ? body : reply;
+  return body.trim() !== "" && PLAN_FACTS.test(reply) ? body : reply;
 }
