@@ -1,9 +1,26 @@
 import type { Job, JobsPush } from "../common/jobs";
 import { JOBS_EVENT_CHANNEL, JOBS_LIST_CHANNEL } from "./channels";
-import type { Operation } from "./operations";
+import type { BridgeTransport, Operation } from "./operations";
+
+interface JobsFeed {
+  list(): Promise<Job[]>;
+  listen(listener: (jobs: Job[]) => void): void;
+}
+
+const feeds = new WeakMap<BridgeTransport, JobsFeed>();
+
+/** The list and what is pushed later belong together. */
+function feedOf(transport: BridgeTransport): JobsFeed {
+  const feed = feeds.get(transport) ?? createJobsFeed(transport);
+  feeds.set(transport, feed);
+  return feed;
+}
+
+export const listJobs: Operation<JobsFeed["list"]> = (transport) => feedOf(transport).list;
+export const onJobs: Operation<JobsFeed["listen"]> = (transport) => feedOf(transport).listen;
 
 /** Puts the pushed pieces together again: listeners always get the whole list. */
-export const onJobs: Operation<(listener: (jobs: Job[]) => void) => void> = (transport) => {
+function createJobsFeed(transport: BridgeTransport): JobsFeed {
   const listeners: ((jobs: Job[]) => void)[] = [];
   let jobs: Job[] = [];
   /** Where each of them stands in the list. */
@@ -36,16 +53,17 @@ export const onJobs: Operation<(listener: (jobs: Job[]) => void) => void> = (tra
     return true;
   }
 
+  async function list() {
+    takeAll((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]);
+    return jobs;
+  }
+
   async function take(push: JobsPush) {
     if (Array.isArray(push)) takeAll(push);
-    else if (!takeNews(push)) {
-      takeAll((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]);
-    }
+    else if (!takeNews(push)) await list();
     for (const listener of listeners) listener(jobs);
   }
 
   transport.listen(JOBS_EVENT_CHANNEL, (push) => void take(push as JobsPush).catch(console.warn));
-  return (listener) => {
-    listeners.push(listener);
-  };
-};
+  return { list, listen: (listener) => void listeners.push(listener) };
+}

@@ -2,7 +2,7 @@ import { parseFsChangedPayload, parseKnowledgeChangedPayload } from "../common/f
 import * as channels from "./channels";
 import type { Pushed } from "./contract";
 import { conversationHistory } from "./conversation-history";
-import { onJobs } from "./jobs-feed";
+import { listJobs, onJobs } from "./jobs-feed";
 import {
   ask,
   type BridgeTransport,
@@ -173,7 +173,7 @@ const namespaces = {
     vantormeterStatus: ask(channels.VANTORMETER_STATUS_CHANNEL),
     vantormeterReset: ask(channels.VANTORMETER_RESET_CHANNEL),
     onVantormeter: listen(channels.VANTORMETER_EVENT_CHANNEL),
-    jobs: ask(channels.JOBS_LIST_CHANNEL),
+    jobs: listJobs,
     jobHistory: send(channels.JOBS_HISTORY_CHANNEL),
     onJobs,
   },

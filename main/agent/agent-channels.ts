@@ -1,6 +1,5 @@
 import * as channels from "../../bridge/channels";
 import { isString } from "../../common/checks";
-import { listedJob } from "../../common/jobs";
 import { payload } from "../core/payload";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
@@ -48,9 +47,7 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_PLAN_READ_CHANNEL, ignored, () => host().readPlan());
   handle(channels.AGENT_DISMISS_PLAN_CTA_CHANNEL, ignored, () => host().dismissPlanCta());
 
-  handle(channels.JOBS_LIST_CHANNEL, ignored, async () =>
-    (await requireJobs().list(host().status().focusedRootId)).map(listedJob),
-  );
+  handle(channels.JOBS_LIST_CHANNEL, ignored, services.listJobs);
   handle(channels.JOBS_HISTORY_CHANNEL, parseJobHistory, ({ jobId }) =>
     requireJobs().history(jobId),
   );

@@ -4,6 +4,7 @@ import { quietly } from "../../base/quietly";
 import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
+import type { Job } from "../../common/jobs";
 import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
 import type { ReadyServices, Services } from "../services";
@@ -27,6 +28,8 @@ export interface AgentServices {
   requireAppTree: Lazy<AppTree>;
   requireAgentHost: Lazy<AgentHost>;
   requireJobs: Lazy<JobsStore>;
+  /** The focused project's. Whoever has asked is told of every change. */
+  listJobs(): Promise<Job[]>;
   requireComposer: Lazy<ComposerSession>;
   /** Those that are gathered to be sent together. */
   sendAgentEvents(): void;
@@ -47,11 +50,11 @@ export function createAgentServices(
 
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
 
-  const whatIsNew = createJobsPublisher();
+  const publisher = createJobsPublisher();
   /** Shows every window the focused project's jobs. */
   function publishJobs() {
     void quietly(async () => {
-      const news = whatIsNew(await requireJobs().all(), focusedProjectId());
+      const news = publisher.news(await requireJobs().all(), focusedProjectId());
       if (news) broadcast(JOBS_EVENT_CHANNEL, news);
     });
   }
@@ -74,7 +77,8 @@ export function createAgentServices(
       projects: later().projectRoots,
       providers: agentProviders,
       jobs: requireJobs(),
-      onFocusChange: publishJobs,
+      // Before the first window asks, its start would wait for the file.
+      onFocusChange: () => publisher.hasListeners() && publishJobs(),
       attachments: {
         preview: (...message) => requireComposer().preview(...message),
         commit: (message) => requireComposer().commit(message),
@@ -164,6 +168,7 @@ export function createAgentServices(
     requireAppTree,
     requireAgentHost,
     requireJobs,
+    listJobs: async () => publisher.list(await requireJobs().all(), focusedProjectId()),
     requireComposer,
     conversationProjectRoot,
     sendAgentEvents: letAllGo,

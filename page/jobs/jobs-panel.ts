@@ -11,6 +11,8 @@ import { jobDepth, jobMetaLine } from "./job-texts";
 const TICK_MS = 1000;
 const COPY_FEEDBACK_MS = 1500;
 const INDENT = 14;
+/** After years there are thousands of jobs. More than these are drawn when the user scrolls to them. */
+const CARDS_AT_ONCE = 100;
 
 interface JobsHooks {
   filePaths?: ReportedFileActions;
@@ -20,11 +22,12 @@ interface JobsHooks {
 /** The focused project's jobs. One card at most is open and tells all that is known of its job. */
 export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
   requireRegion(SINGLE_REGIONS.jobs);
-  const { column, chat, jobs, empty, list } = elements({
+  const { column, chat, jobs, region, empty, list } = elements({
     /** Its mark tells which of the two views shows. */
     column: "#agent-column",
     chat: "button#agent-view-chat",
     jobs: "button#agent-view-jobs",
+    region: "#agent-jobs",
     empty: "#agent-jobs-empty",
     list: "#agent-jobs-list",
   });
@@ -33,6 +36,8 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
   let history: Pick<Job, "jobId" | "events"> | undefined;
   const latest = createLatestRequest();
   let timer: ReturnType<typeof setInterval> | undefined;
+  let maxCards = CARDS_AT_ONCE;
+  let isAsked = false;
 
   function update() {
     render();
@@ -52,10 +57,18 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
       : undefined;
     empty.hidden = state.rows.length > 0;
     // While an agent works this happens all the time: what is being clicked or selected has to stay.
-    updateNodes(list, el("div", {}, ...state.rows.map(jobCard)));
+    updateNodes(list, el("div", {}, ...state.rows.slice(0, maxCards).map(jobCard)));
     if (focused === undefined || list.contains(document.activeElement)) return;
     const card = [...list.children].find((each) => (each as HTMLElement).dataset.job === focused);
     card?.querySelector("button")?.focus();
+  }
+
+  function drawMoreNearTheEnd() {
+    const { scrollTop, scrollHeight, clientHeight } = region;
+    const isNear = scrollHeight - scrollTop < 3 * clientHeight;
+    if (!isNear || state.rows.length <= maxCards) return;
+    maxCards += CARDS_AT_ONCE;
+    render();
   }
 
   function jobCard(job: Job) {
@@ -152,7 +165,15 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
     }
   }
 
+  /** Once. Without an answer the list stays empty until the first change. */
+  function load() {
+    if (isAsked) return;
+    isAsked = true;
+    vantor.agent.jobs().then(show, () => undefined);
+  }
+
   function choose(view: "chat" | "jobs") {
+    if (view === "jobs") load();
     state.view = view;
     update();
   }
@@ -170,11 +191,12 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
     update();
   }
   vantor.agent.onJobs(show);
-  // Without an answer the list stays empty until the first change.
-  vantor.agent.jobs().then(show, () => undefined);
+  region.addEventListener("scroll", drawMoreNearTheEnd, { passive: true });
   update();
 
   return {
+    /** The list can be long, so the window is ready first. */
+    load,
     showChat: () => choose("chat"),
     /** Both views share one column, which the user may have closed. */
     isColumnOpen: () => !column.hidden,

@@ -88,4 +88,5 @@ export async function startPage(): Promise<void> {
   followFilesystem(panels, workspace);
   await filesReady;
   void panels.account?.refresh();
+  panels.jobs?.load();
 }

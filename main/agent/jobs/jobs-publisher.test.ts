@@ -9,13 +9,13 @@ const job = (jobId: string, more: Partial<Job> = {}) =>
   ({ jobId, title: jobId, projectId: "one", ...more }) as Job;
 
 test("every window has the whole list, though only news are sent", async () => {
-  const publish = createJobsPublisher();
+  const publisher = createJobsPublisher();
   let current: Job[] = [];
   const pages = [createPage(() => current)];
   const sizes: number[] = [];
   async function change(jobs: Job[], projectId = "one") {
     current = jobsForProject(jobs, projectId);
-    const push = publish(jobs, projectId);
+    const push = publisher.news(jobs, projectId);
     if (push) for (const page of pages) page.push(push);
     sizes.push(push === undefined ? 0 : Array.isArray(push) ? push.length : push.changed.length);
     await new Promise((later) => setTimeout(later, 0));
