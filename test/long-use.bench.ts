@@ -154,7 +154,11 @@ async function measure(home: string) {
       mode: "ask",
       text,
     } as const);
-    await app.page.waitForFunction(async () => (await vantor.agent.status()).state === "idle");
+    await app.page.evaluate(async () => {
+      while ((await vantor.agent.status()).state !== "idle") {
+        await new Promise((later) => setTimeout(later, 100));
+      }
+    });
   });
   const turnMs = processorTimeOf(app.process.pid) - before;
   await app.stop();
