@@ -91,8 +91,13 @@ test("reads a file again when it has changed, also when it looks as old as befor
   expect(await titles()).toEqual([]);
 });
 
-test("ends with as many documents as a page can hold", async () => {
-  const many = Array.from({ length: MEMORY_SCAN_CAP + 5 }, (_, at) => [`plans/${at}.md`, ""]);
-  const documents = await createMemoryDocumentScan()([memoryRoot(Object.fromEntries(many))]);
+test("keeps the newest when there are more documents than a page can hold", async () => {
+  const many = Array.from({ length: MEMORY_SCAN_CAP + 5 }, (_, at) => `plans/${at}.md`);
+  const root = memoryRoot(Object.fromEntries(many.map((name) => [name, ""])));
+  for (const [at, name] of many.entries()) utimesSync(join(root, name), at, at);
+  const later = memoryRoot({ "handoff/alpha/today.md": "# Today" });
+  const documents = await createMemoryDocumentScan()([root, later]);
   expect(documents).toHaveLength(MEMORY_SCAN_CAP);
+  expect(documents.at(-1)?.title).toBe("Today");
+  expect(Math.min(...documents.map(({ when }) => when))).toBe(6000);
 });

@@ -1,12 +1,15 @@
 import type { Stats } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { createLimitedQueue } from "../../base/serial-queue";
 import { type WalkedEntry, walkFolder } from "../../base/walk-folder";
 import { readDocumentStart } from "./document-start";
 import { ownFolder } from "./memory-roots";
 
-/** Of one scan, over all roots. */
+/** Of one scan, over all roots: the newest. */
 export const MEMORY_SCAN_CAP = 1500;
+/** Files whose age is looked at. */
+const FILE_CAP = 20_000;
 const FILE_BYTE_CAP = 2_000_000;
 /** Names the project, the title and the summary. */
 const PREFIX_BYTES = 8192;
@@ -50,58 +53,72 @@ export function createMemoryDocumentScan() {
     return told;
   }
 
-  /** Nothing for what can't be read, or has vanished since its folder was listed. */
-  async function examine(placed: Placed): Promise<ScannedMemoryDocument | undefined> {
-    try {
-      const stats = await lstat(placed.path);
-      if (!stats.isFile() || stats.size > FILE_BYTE_CAP) return undefined;
-      const { project = placed.project, title, summary } = await tell(placed.path, stats);
-      return { ...placed, project, title, summary, when: stats.mtimeMs };
-    } catch {
-      return undefined;
-    }
+  async function describe({ placed, stats }: FoundFile): Promise<ScannedMemoryDocument> {
+    const { project = placed.project, title, summary } = await tell(placed.path, stats);
+    return { ...placed, project, title, summary, when: stats.mtimeMs };
   }
 
-  /** As many as are allowed; of one that two roots reach, what the first says counts. */
-  async function scanMemoryDocuments(roots: readonly string[]): Promise<ScannedMemoryDocument[]> {
-    const found = new Map<string, ScannedMemoryDocument>();
-    let next: Placed[] = [];
-
-    async function examineNext() {
-      const documents = await Promise.all(next.map(examine));
-      next = [];
-      for (const document of documents) {
-        if (document && found.size < MEMORY_SCAN_CAP) found.set(document.path, document);
-      }
-    }
-
-    for (const root of roots) {
-      for (const { folder, maxDepth, place } of FAMILIES) {
-        const top = await ownFolder(join(root, folder));
-        if (top === undefined) continue;
-        await walkFolder(top, {
-          maxDepth,
-          foldersLast: true,
-          enters: () => true,
-          async visit(file) {
-            const placed = file.name.startsWith(".") ? undefined : place(file);
-            if (placed && !found.has(file.path)) next.push({ path: file.path, ...placed });
-            if (next.length === AT_ONCE) await examineNext();
-            return found.size < MEMORY_SCAN_CAP;
-          },
-        });
-        await examineNext();
-        if (found.size >= MEMORY_SCAN_CAP) break;
-      }
-      if (found.size >= MEMORY_SCAN_CAP) break;
-    }
+  return async function scanMemoryDocuments(
+    roots: readonly string[],
+  ): Promise<ScannedMemoryDocument[]> {
+    const files = await eachOf(await placedFiles(roots), lookAt);
+    const documents = await eachOf(newestOf(files), describe);
     if (known.size > 2 * MEMORY_SCAN_CAP) {
-      known = new Map([...known].filter(([path]) => found.has(path)));
+      const paths = new Set(documents.map(({ path }) => path));
+      known = new Map([...known].filter(([path]) => paths.has(path)));
     }
-    return [...found.values()];
-  }
+    return documents;
+  };
+}
 
-  return scanMemoryDocuments;
+interface FoundFile {
+  placed: Placed;
+  stats: Stats;
+}
+
+/** Of one that two roots reach, what the first says counts. */
+async function placedFiles(roots: readonly string[]): Promise<Placed[]> {
+  const found = new Map<string, Placed>();
+  for (const root of roots) {
+    for (const { folder, maxDepth, place } of FAMILIES) {
+      const top = await ownFolder(join(root, folder));
+      if (top === undefined) continue;
+      await walkFolder(top, {
+        maxDepth,
+        foldersLast: true,
+        enters: () => true,
+        visit(file) {
+          const { path, name } = file;
+          const placed = name.startsWith(".") ? undefined : place(file);
+          if (placed && !found.has(path)) found.set(path, { path, ...placed });
+          return found.size < FILE_CAP;
+        },
+      });
+      if (found.size === FILE_CAP) return [...found.values()];
+    }
+  }
+  return [...found.values()];
+}
+
+async function lookAt(placed: Placed): Promise<FoundFile> {
+  const stats = await lstat(placed.path);
+  if (!stats.isFile() || stats.size > FILE_BYTE_CAP) throw new Error("Not a document");
+  return { placed, stats };
+}
+
+/** Without those that can't be read, or have vanished since their folder was listed. */
+async function eachOf<T, R>(items: readonly T[], look: (item: T) => Promise<R>): Promise<R[]> {
+  const few = createLimitedQueue(AT_ONCE);
+  const looks = items.map((item) => few(() => look(item)).catch(() => undefined));
+  return (await Promise.all(looks)).filter((found) => found !== undefined);
+}
+
+/** As many as are allowed, in the order in which they were found. */
+function newestOf(files: readonly FoundFile[]): readonly FoundFile[] {
+  if (files.length <= MEMORY_SCAN_CAP) return files;
+  const newestFirst = files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+  const newest = new Set(newestFirst.slice(0, MEMORY_SCAN_CAP));
+  return files.filter((file) => newest.has(file));
 }
 
 interface Family {

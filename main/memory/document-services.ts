@@ -44,8 +44,13 @@ export function createMemoryDocumentServices(
   }
 
   const scan = createMemoryDocumentScan();
-  const scanMemoryDocuments = async (options?: MemoryRootsOptions) =>
-    scan(await memoryRoots(options));
+  /** Those who ask at the same time share one scan. */
+  const scanMemoryDocuments = (options: MemoryRootsOptions = {}) =>
+    later().memoryLooks.share(
+      options.forAgents ? "files for agents" : "files",
+      async () => scan(await memoryRoots(options)),
+      () => 0,
+    );
   const localMemory = () => later().localMemory();
 
   /**
