@@ -33,7 +33,7 @@ export function createTabMenu(input: TabMenuInput) {
   const edit = (command: string) =>
     session.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
 
-  async function open({ link, text, editable }: Extract<TabReport, { kind: "menu" }>) {
+  async function open({ link, isSelected, isEditable }: Extract<TabReport, { kind: "menu" }>) {
     const actions: Record<string, () => unknown> = {
       openLink: () => input.openLink(link),
       copyLink: () => ui.writeText(link),
@@ -54,11 +54,11 @@ export function createTabMenu(input: TabMenuInput) {
       ...(link
         ? [item("openLink", "Open Link in New Tab"), item("copyLink", "Copy Link Address")]
         : []),
-      ...(link && (text || editable) ? [SEPARATOR] : []),
-      ...(editable ? [item("cut", "Cut", text !== "")] : []),
-      ...(editable || text ? [item("copy", "Copy", text !== "")] : []),
-      ...(editable ? [item("paste", "Paste"), item("selectAll", "Select All")] : []),
-      ...(link || text || editable ? [] : pageEntries()),
+      ...(link && (isSelected || isEditable) ? [SEPARATOR] : []),
+      ...(isEditable ? [item("cut", "Cut", isSelected)] : []),
+      ...(isEditable || isSelected ? [item("copy", "Copy", isSelected)] : []),
+      ...(isEditable ? [item("paste", "Paste"), item("selectAll", "Select All")] : []),
+      ...(link || isSelected || isEditable ? [] : pageEntries()),
       ...(input.openDevTools ? [SEPARATOR, item("inspect", "Developer Tools")] : []),
     ];
     const chosen = await ui.menu(await input.pointer(), entries);

@@ -8,6 +8,6 @@ export type TabReport =
   | { kind: "title" }
   /** A click that would have left the tab. */
   | { kind: "newWindow" | "blocked"; url: string }
-  | { kind: "menu"; link: string; text: string; editable: boolean }
+  | { kind: "menu"; link: string; isSelected: boolean; isEditable: boolean }
   | { kind: "print" }
   | ({ kind: "picker" } & PickerRequest);

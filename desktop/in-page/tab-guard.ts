@@ -85,16 +85,21 @@ Object.assign(globalThis, {
   },
 });
 
+const isTextField = (target: Element): target is HTMLInputElement | HTMLTextAreaElement =>
+  target.matches(
+    "textarea, input:not([type=button],[type=submit],[type=reset],[type=image],[type=checkbox],[type=radio],[type=file],[type=color],[type=range])",
+  );
+
 listenLast("contextmenu", (event) => {
   if (event.defaultPrevented || !event.isTrusted) return;
   event.preventDefault();
   const [target] = event.composedPath();
-  const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+  const field = target instanceof Element && isTextField(target);
   const isEditable = field || (target instanceof HTMLElement && target.isContentEditable);
-  const text = field
-    ? target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)
-    : String(getSelection());
-  report({ kind: "menu", link: linkAt(event)?.href ?? "", text, editable: isEditable });
+  const isSelected = field
+    ? target.selectionStart !== target.selectionEnd
+    : getSelection()?.isCollapsed === false;
+  report({ kind: "menu", link: linkAt(event)?.href ?? "", isSelected, isEditable });
 });
 
 // A dialog over the whole window: only who has just clicked or typed may be asked.
@@ -113,6 +118,7 @@ addEventListener(
   true,
 );
 
+const MAX_TOOLTIP = 1000;
 let look = "";
 
 function reportLook(event: MouseEvent) {
@@ -121,7 +127,7 @@ function reportLook(event: MouseEvent) {
   const next: TabReport = {
     kind: "look",
     cursor: cursorOver(target, event),
-    tooltip: target.closest("[title]")?.getAttribute("title") ?? "",
+    tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, MAX_TOOLTIP) ?? "",
   };
   if (JSON.stringify(next) === look) return;
   look = JSON.stringify(next);
@@ -133,11 +139,7 @@ function cursorOver(target: Element, { clientX, clientY }: MouseEvent) {
   const { cursor } = getComputedStyle(target);
   if (cursor !== "auto") return cursor;
   if (target.closest("a[href]")) return "pointer";
-  if (
-    target.matches("input:not([type=button],[type=submit],[type=checkbox],[type=radio]),textarea")
-  ) {
-    return "text";
-  }
+  if (isTextField(target)) return "text";
   const text = document.caretPositionFromPoint(clientX, clientY)?.offsetNode;
   return text instanceof Text && text.parentElement === target ? "text" : "default";
 }
