@@ -157,6 +157,16 @@ test.each([
   },
 );
 
+test("an engine is looked for again when programs are searched in other folders", async () => {
+  const discover = vi.fn(async () => ({ args: [], note: "QUORLE not installed" }));
+  const { library } = withBridge({ root: temporaryFolder() }, discover);
+  await library("counts");
+  vi.stubEnv("PATH", "/elsewhere");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (let times = 1; times <= 2; times += 1) await library("counts");
+  expect(discover).toHaveBeenCalledTimes(2);
+});
+
 test("after the end no engine is left, and none is started, not even one that was on its way", async () => {
   const { bridge, library } = startScript(polite("say({ id, ok: true, result: process.pid })"));
   const reply = await library("counts");

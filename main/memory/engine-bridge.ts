@@ -42,7 +42,7 @@ export function createQuorleBridge(input: BridgeInput) {
   let nextId = 1;
   let engine: LineProcess | undefined;
   let starting: Promise<BridgeReply> | undefined;
-  let failedStart: { at: number; reply: BridgeReply } | undefined;
+  let failedStart: { at: number; searchPath: string | undefined; reply: BridgeReply } | undefined;
   /** It has let a request wait for too long, and said nothing since. */
   let isSilent = false;
   let isStopped = false;
@@ -116,11 +116,14 @@ export function createQuorleBridge(input: BridgeInput) {
     if (isStopped) return STOPPED;
     if (starting) return starting;
     if (engine) return { ok: true, result: null };
+    // What the user's shell adds to the search path comes late.
+    const searchPath = process.env.PATH;
+    if (failedStart?.searchPath !== searchPath) failedStart = undefined;
     if (failedStart && Date.now() - failedStart.at < FAILED_START_MS) return failedStart.reply;
     starting = start().catch((error) => ({ ok: false, error: (error as Error).message }));
     const reply = await starting;
     starting = undefined;
-    failedStart = reply.ok ? undefined : { at: Date.now(), reply };
+    failedStart = reply.ok ? undefined : { at: Date.now(), searchPath, reply };
     return reply;
   }
 
