@@ -130,6 +130,7 @@ test.each([
   ["refuses to begin", { initialize: "refused" as const }, /^ChatGPT connection could not start/],
   ["can't tell the account", { "account/read": "refused" as const }, /could not start/],
   ["looks at any picture", { "experimentalFeature/list": { data: [] } }, /Install the newest one/],
+  ["is very old", { "experimentalFeature/list": "refused" as const }, /Install the newest one/],
 ])("a Codex that %s is no connection", async (_case, answers, detail) => {
   const { session } = open(await openCodexPeer(answers));
   expect(await session.ensureReady()).toBe(false);

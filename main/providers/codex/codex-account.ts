@@ -7,7 +7,7 @@ import {
   type CodexModel,
   parseModelPage,
 } from "./codex-records";
-import type { CodexServer } from "./codex-server";
+import type { CodexFailure, CodexServer } from "./codex-server";
 
 /** The first words with a Codex that has just started. */
 export async function greetCodex(server: CodexServer): Promise<void> {
@@ -20,7 +20,12 @@ export async function greetCodex(server: CodexServer): Promise<void> {
 
 /** False for a Codex that would look at pictures outside the project whatever it is told. */
 export async function leavesPicturesAlone(server: CodexServer): Promise<boolean> {
-  const result = await server.request("experimentalFeature/list", { limit: 1000 });
+  const result = await server
+    .request("experimentalFeature/list", { limit: 1000 })
+    .catch((failure: CodexFailure) => {
+      // An old one doesn't know the question either.
+      if (failure.fault !== "failed") throw failure;
+    });
   const features = isPlainObject(result) && Array.isArray(result.data) ? result.data : [];
   const isOff = (name: string) =>
     features.some((each) => isPlainObject(each) && each.name === name && each.enabled === false);
