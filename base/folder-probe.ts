@@ -28,8 +28,8 @@ export async function untilDiskAnswers(path: string): Promise<void> {
 const MAX_LINKS = 40;
 
 /**
- * The same for paths below a folder, whose links may lead to any disk. Made for many paths at once:
- * what they share is looked at once. The folder's own path holds no links.
+ * Settles for each path below a folder when its disk answers. Links may lead to any disk. Made for
+ * many paths at once: what they share is looked at once. The folder's own path holds no links.
  */
 export function createLinkProbe(folder: string): (path: string) => Promise<void> {
   const mountPoints = readMountPoints();

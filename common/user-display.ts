@@ -39,7 +39,7 @@ function envelope(text: string, attachments: readonly object[]) {
 }
 
 /**
- * The same message with its files and as many of the user's words as can be read back when the text
+ * A message that keeps its files, and as many of the user's words as can be read back, when its text
  * is cut at this length.
  */
 export function messageForLength(message: string, maxLength: number): string {

@@ -91,7 +91,7 @@ export async function serveSite(answer: RequestListener): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 }
 
-/** The same, with a page for each path. */
+/** A web site with a page for each path. */
 export const servePages = (pages: Record<string, string>) =>
   serveSite(({ url = "" }, response) => {
     const page = pages[url];

@@ -31,8 +31,8 @@ const ACTIONS: Record<SqlClass, string> = {
 const BLOCKED = "query class is blocked by connection policy";
 
 /**
- * What makes a reading statement more than that: it writes, locks or remembers. The words may begin right behind a number:
- * `1.5INTO OUTFILE` writes a file.
+ * What makes a reading statement more than that: it writes, locks, remembers or reads files. The
+ * words may begin right behind a number: `1.5INTO OUTFILE` writes a file.
  */
 const SIDE_EFFECTS = [
   /INTO\s*(?:(?:OUTFILE|DUMPFILE)\b|@)/,

@@ -10,7 +10,7 @@ export function plainText(value: unknown, cap: number): string {
   return readText(value).slice(0, cap);
 }
 
-/** The same, null where nothing is left. */
+/** What a server says, as `plainText` shows it; null where nothing is left. */
 export function plainTextOrNull(value: unknown, cap: number): string | null {
   return plainText(value, cap) || null;
 }

@@ -142,7 +142,10 @@ export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
   };
 }
 
-/** Two levels below what the agent wrote, since the chat has headings of its own. They look as it wants them. */
+/**
+ * Two levels below what the agent wrote, since the chat has headings of its own. They look as it wants
+ * them.
+ */
 function placeHeadings(part: HTMLElement) {
   const headings = [part, ...part.querySelectorAll("h1, h2, h3, h4, h5, h6")];
   for (const heading of headings) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Job } from "../../common/jobs";
+import type { Job, MemoryContext } from "../../common/jobs";
 import { formatJobInspectionCopy, jobInspection, jobMemoryReferences } from "./job-inspection";
 import { compactCount, jobDepth, jobMetaLine } from "./job-texts";
 
@@ -19,13 +19,11 @@ const job = (more: Partial<Job> = {}): Job => ({
   ...more,
 });
 const item = { id: "m", title: "Door password", kind: "", sourceType: "note", stale: true };
-const memoryContext = {
-  ...({
-    status: "supplied",
-    estimatedTokens: 1234,
-    tokenBudget: 2000,
-    candidatesFound: 5,
-  } as const),
+const memoryContext: MemoryContext = {
+  status: "supplied",
+  estimatedTokens: 1234,
+  tokenBudget: 2000,
+  candidatesFound: 5,
   items: [item, item],
   rejected: { too_large: 1, stale: 2, none: 0 },
   failure: "",
