@@ -84,6 +84,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     parts.state.textContent = caption;
     parts.state.hidden = caption === "";
     parts.state.dataset.state = surface.remoteOnline ? "online" : "offline";
+    const hadKeyboard = parts.browser.matches(":focus-within");
     parts.browser.hidden = !showBrowser;
     parts.recovery.hidden = !card;
     parts.title.textContent = card?.title ?? "";
@@ -94,6 +95,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     parts.ready.textContent = ready;
     parts.ready.hidden = ready === "";
     if (!showBrowser) document.close();
+    if (!showBrowser && hadKeyboard) parts.configure.focus();
   }
 
   /** What is shown stays until the answer is there. */
