@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserSession } from "./browser-connection";
+import type { ViewQuestion } from "./embedded-views";
 
 /** A busy page needs a moment now and then. */
 const PATIENCE_MS = 3000;
@@ -15,7 +16,10 @@ export interface TabExit {
  * A page that hangs, or asks one question after the other, would keep its tab for ever: the next page
  * of its site waits for the same process. Whoever goes elsewhere ends such a page.
  */
-export function createTabExit(session: BrowserSession, mayForce: () => boolean): TabExit {
+export function createTabExit(
+  session: BrowserSession,
+  openQuestion: () => ViewQuestion | undefined,
+): TabExit {
   let hasCrashed = false;
   let isForced = false;
   let onCrashed: (() => void) | undefined;
@@ -33,10 +37,14 @@ export function createTabExit(session: BrowserSession, mayForce: () => boolean):
     async clear() {
       // It answers nothing before the next page.
       if (hasCrashed) return;
+      const question = openQuestion();
+      // The user still has to say whether the page may be left.
+      if (question?.about === "beforeunload") return;
+      question?.answer(false);
       const asked = session.send("Runtime.evaluate", { expression: "0" });
       const answer = asked.catch(() => undefined).then(() => true);
       const later = () => wait(PATIENCE_MS, false, { ref: false });
-      if ((await Promise.race([answer, later()])) || !mayForce()) return;
+      if (await Promise.race([answer, later()])) return;
       isForced = true;
       const crashed = new Promise<void>((resolve) => {
         onCrashed = resolve;

@@ -54,7 +54,7 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
     onQuestion: (question) => emit({ kind: "question", question }),
     isEnding: () => input.isEnding() || exit.isForced(),
   });
-  const exit = createTabExit(session, () => !questions.isAboutLeaving());
+  const exit = createTabExit(session, questions.open);
   const network = createTabNetwork(questions, (url) => emit({ kind: "blocked", url }));
   const menu = createTabMenu({
     session,
