@@ -4,7 +4,7 @@ import type { PageWorld } from "./page-world";
 import { type TabPage, watchTabPage } from "./tab-page";
 import { CRASHED } from "./tab-questions";
 import { createTabScreen } from "./tab-screen";
-import { createTabTools } from "./tab-tools";
+import { createTabTools, toolsIdOf } from "./tab-tools";
 import { createViewEvents } from "./view-events";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
@@ -39,7 +39,10 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
   async function load(next: string) {
     if (isGone) {
       isGone = false;
-      tab = await open();
+      tab = await open().catch((error) => {
+        isGone = true;
+        throw error;
+      });
       if (isShown) tab.show();
     }
     await tab.load(next);
@@ -48,6 +51,7 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
   async function offerAgain() {
     isGone = true;
     emit({ kind: "crashed" });
+    layer.tell("remove", toolsIdOf(id));
     const reply = await layer.call("ask", id, CRASHED).catch(() => null);
     if (reply && isGone) await load(url).catch(() => undefined);
   }

@@ -15,6 +15,8 @@ export interface TabTools {
 
 const SUFFIX = "-tools";
 
+export const toolsIdOf = (tabId: string) => `${tabId}${SUFFIX}`;
+
 /** The tab that an id belongs to, its own or that of its tools. */
 export const tabIdOf = (id: string) => (id.endsWith(SUFFIX) ? id.slice(0, -SUFFIX.length) : id);
 
@@ -25,7 +27,7 @@ export function createTabTools(
   web: WebBrowser,
   layer: PageWorld<LayerOperations>,
 ): TabTools {
-  const id = `${tabId}${SUFFIX}`;
+  const id = toolsIdOf(tabId);
   let opened: Promise<{ page: AttachedTab; screen: TabScreen }> | undefined;
   let isShown = false;
   const withScreen = (use: (screen: TabScreen) => void) =>

@@ -77,7 +77,11 @@ export function createWindowViews(input: WindowViewsInput): WindowViews {
     const { id } = options;
     await layer.call("addTab", id);
     const guard = await tabGuardScript;
-    const tab = await openBrowserTab({ options, web, guardScript: guard, layer, ui });
+    const opening = openBrowserTab({ options, web, guardScript: guard, layer, ui });
+    const tab = await opening.catch((error) => {
+      layer.tell("remove", id);
+      throw error;
+    });
     tabs.set(id, tab);
     return {
       ...tab,
