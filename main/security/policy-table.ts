@@ -46,7 +46,7 @@ export const POLICY_DOMAINS: readonly PolicyDomain[] = [
     ["observe", "Observe shared browser tabs", "allow"],
     ["navigate", "Navigate shared browser tabs", "allow"],
     ["interact", "Interact with page elements", "ask"],
-    ["script", "Execute arbitrary page script", "block", "block"],
+    ["script", "Execute arbitrary page script", "block", "block", NEVER_ASKED],
   ]),
   domain("agent", "Agent", "Controlled", [["subagent_spawn", "Spawn sub-agents", "allow"]]),
   domain("mcp", "MCP", "Controlled", [
