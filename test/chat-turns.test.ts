@@ -467,6 +467,20 @@ test.each([false, true])(
   },
 );
 
+test("a plan that was not carried out to its end is offered again", async () => {
+  const { main, page } = stage;
+  await sendAndHear("Carry it out", ["answer", ...accepted]);
+  const plan = {
+    rootId: "root",
+    relativePath: "plans/in_queue/a.plan.md",
+    status: "in_queue",
+  } as const;
+  main.status = status(id, { planCta: plan });
+  await stage.hear(id, "status", "Failed");
+  await page.waitForSelector("#agent-plan >> text=Queued plan: a.plan.md");
+  main.status = status(id);
+});
+
 test("an answer waits until its window is used, when another chat is open elsewhere", async () => {
   const { main, page, sent } = stage;
   const question = { id: "q", prompt: "Which?", choices: ["The only one"] };

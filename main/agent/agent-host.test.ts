@@ -110,7 +110,7 @@ test.each(PHASES)("while %s, a turn can be cancelled and followed up", async (_,
 
   const first = await reachPhase();
   const before = events.length;
-  expect(host.cancel()).toMatchObject({ state: "idle" });
+  expect(await host.cancel()).toMatchObject({ state: "idle" });
   expect(told().slice(-2)).toEqual(CANCELLED);
   pause.goOn();
   await first.sent;

@@ -239,7 +239,14 @@ export function createAgentHost(input: AgentHostInputs) {
       safeguard.release();
       return statusOf(active.id);
     },
-    cancel: () => cancel(active.id),
+    /** Answers when the plan that was being carried out waits in the queue, and is offered again. */
+    async cancel(): Promise<AgentStatus> {
+      const conversationId = active.id;
+      const plan = lanes.lane(conversationId)?.turn?.plan;
+      cancel(conversationId);
+      await plan?.movedOn;
+      return statusOf(conversationId);
+    },
 
     newChat(): AgentStatus {
       safeguard.release();

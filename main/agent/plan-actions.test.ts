@@ -88,9 +88,9 @@ test("a cancelled plan waits in the queue again", async () => {
   const stage = await openWithPlan();
   agentWill(stage, { hang: true });
   await stage.host.buildPlan();
-  stage.host.cancel();
-  const queued = join(stage.userDataRoot, ".vantor/plans/in_queue", plan);
-  await expect.poll(() => existsSync(queued)).toBe(true);
+  const { planCta } = await stage.host.cancel();
+  expect(planCta?.status).toBe("in_queue");
+  expect(existsSync(join(stage.userDataRoot, ".vantor/plans/in_queue", plan))).toBe(true);
 });
 
 test.each([

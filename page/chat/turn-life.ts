@@ -42,9 +42,10 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
     if (status === "working") noteBeginning(chat);
     if (!isTerminalNotice(status)) return;
     hooks.reconcileHistory().catch(() => undefined);
-    if (ENDS.includes(status)) hooks.onTurnSettled();
-    // The turn may have saved a plan.
-    if (status === "completed" && chat === panel.current) refreshStatus().catch(() => undefined);
+    if (!ENDS.includes(status)) return;
+    hooks.onTurnSettled();
+    // The turn may have saved a plan, or not have finished the one that it was to carry out.
+    if (chat === panel.current) refreshStatus().catch(() => undefined);
   }
 
   /** Plans are carried out by turns that nobody typed, and other windows send messages too. */

@@ -195,8 +195,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     await deliver(chat, held, () => vantor.agent.safeguardContinue({ conversationId, mode, text }));
   }
 
-  function carryOutPlan(chat: ChatState): Promise<boolean> {
-    return turnLife.runAgent(chat, async () => {
+  async function carryOutPlan(chat: ChatState): Promise<void> {
+    const isStarted = await turnLife.runAgent(chat, async () => {
       const status = await vantor.agent.buildPlan();
       if (status.conversationId !== chat.id) {
         const next = await history.syncChatFromLedger(status.conversationId, "");
@@ -204,6 +204,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       }
       return status;
     });
+    // It waits in the queue now.
+    if (!isStarted) await turnLife.refreshStatus().catch(() => undefined);
   }
 
   return { submit, deliver, continueHeld, carryOutPlan };
