@@ -1,5 +1,6 @@
 import type { AgentStatus } from "../../common/agent-status";
 import type { Services } from "../services";
+import type { ProjectRoot } from "./project-roots";
 
 type FocusServices = Pick<Services, "projectRoots" | "requireAgentHost">;
 
@@ -14,12 +15,15 @@ export async function followFocus(
   const host = requireAgentHost();
   const roots = await projectRoots.loadProjects();
   const focused = roots.find(({ id }) => id === host.status().focusedRootId);
-  const isSamePrimary = primaryBefore === undefined || primaryBefore === roots[0]?.id;
+  const isSamePrimary = primaryBefore === undefined || primaryBefore === firstOnShow(roots);
   return focused?.visible && isSamePrimary ? host.currentStatus() : host.syncPrimary();
 }
 
+/** In which new chats work. */
 export async function primaryProject({
   projectRoots,
 }: Pick<Services, "projectRoots">): Promise<string | undefined> {
-  return (await projectRoots.loadProjects())[0]?.id;
+  return firstOnShow(await projectRoots.loadProjects());
 }
+
+const firstOnShow = (roots: readonly ProjectRoot[]) => roots.find(({ visible }) => visible)?.id;

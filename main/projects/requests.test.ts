@@ -227,6 +227,11 @@ test("the chosen project keeps the focus until it is hidden or another one becom
   await host.focusGrant(chosen.id);
   await ask("vantor:projects:setVisible", { id: chosen.id, visible: false });
   expect(focus()).toBe(first.id);
+  // Hidden, it is still the first in the list, but nobody's primary one.
+  await ask("vantor:projects:setVisible", { id: first.id, visible: false });
+  expect(focus()).not.toBe(first.id);
+  await ask("vantor:projects:setPrimary", { id: first.id });
+  expect(focus()).toBe(first.id);
   await host.focusGrant(chosen.id);
   await ask("vantor:projects:remove", { id: chosen.id });
   expect(focus()).toBe(first.id);
