@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { BrowserSession } from "./browser-connection";
 import type { ViewEvent } from "./embedded-views";
 import { isBeginning } from "./web-pages";
@@ -9,6 +10,8 @@ const REPORT_INTERVAL_MS = 100;
 export interface TabHistory {
   /** Tells again where the tab stands. */
   report(): void;
+  /** Missing where there is no way. */
+  look(): Promise<Partial<Record<"previous" | "next", Protocol.Page.NavigationEntry>>>;
   goBack(): void;
   goForward(): void;
 }
@@ -69,6 +72,7 @@ export function createTabHistory(
   }
 
   return {
+    look,
     report: () => void report(),
     goBack: () => void step("previous").catch(() => undefined),
     goForward: () => void step("next").catch(() => undefined),

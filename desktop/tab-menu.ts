@@ -58,21 +58,24 @@ export function createTabMenu(input: TabMenuInput) {
       ...(isEditable ? [item("cut", "Cut", isSelected)] : []),
       ...(isEditable || isSelected ? [item("copy", "Copy", isSelected)] : []),
       ...(isEditable ? [item("paste", "Paste"), item("selectAll", "Select All")] : []),
-      ...(link || isSelected || isEditable ? [] : pageEntries()),
+      ...(link || isSelected || isEditable ? [] : await pageEntries()),
       ...(input.openDevTools ? [SEPARATOR, item("inspect", "Developer Tools")] : []),
     ];
     const chosen = await ui.menu(await input.pointer(), entries);
     if (chosen !== null) await actions[chosen]?.();
   }
 
-  const pageEntries = () => [
-    item("back", "Back"),
-    item("forward", "Forward"),
-    item("reload", "Reload"),
-    SEPARATOR,
-    item("selectAll", "Select All"),
-    item("print", "Save as PDF…"),
-  ];
+  async function pageEntries() {
+    const { previous, next } = await input.history.look();
+    return [
+      item("back", "Back", previous !== undefined),
+      item("forward", "Forward", next !== undefined),
+      item("reload", "Reload"),
+      SEPARATOR,
+      item("selectAll", "Select All"),
+      item("print", "Save as PDF…"),
+    ];
+  }
 
   /** There is no printer here: the file can be printed by whatever shows it. */
   async function print() {
