@@ -36,7 +36,16 @@ function createTransport(send: Outlet): BridgeTransport {
     send("done");
   }
 
-  function answer(id: number, failure: string | null, body: string) {
+  /** The pieces so far of a long message. */
+  let begun = "";
+  function whole(rest: string) {
+    const body = begun + rest;
+    begun = "";
+    return body;
+  }
+
+  function answer(id: number, failure: string | null, rest: string) {
+    const body = whole(rest);
     const request = waiting.get(id);
     waiting.delete(id);
     if (!request) return;
@@ -46,8 +55,8 @@ function createTransport(send: Outlet): BridgeTransport {
   }
 
   /** Settles when the listeners are ready for the next one. */
-  async function deliver(channel: string, body: string): Promise<void> {
-    const payload = decodeWire(body);
+  async function deliver(channel: string, rest: string): Promise<void> {
+    const payload = decodeWire(whole(rest));
     const taken = [...(listeners.get(channel) ?? [])].map(async ({ listener }) => {
       try {
         await listener(payload);
@@ -72,6 +81,9 @@ function createTransport(send: Outlet): BridgeTransport {
 
   // The main process takes this one away before it sends anything.
   const inlet = {
+    more(piece: string) {
+      begun += piece;
+    },
     answer,
     deliver,
     file: (id: number, index: number) => asked.get(id)?.files[index],

@@ -5,6 +5,9 @@ import type { Sender } from "./desktop";
 /** Whoever sends to a page that hangs waits no longer. */
 const HANGING_PAGE_MS = 1000;
 
+/** In characters. The page stands still while it takes one message, and longer ones take far longer. */
+const PIECE_LENGTH = 100_000;
+
 export type AnswerRequest = (channel: string, payload: unknown, sender: Sender) => Promise<unknown>;
 
 export interface PageBridge {
@@ -36,7 +39,8 @@ export interface PageBridgeOptions {
 
 /**
  * Carries requests and events between one page and the main process. A message is `<id> <channel>
- * <payload>`; id 0 wants no answer. Long ones from the page come as `more <piece>` and then `done`.
+ * <payload>`; id 0 wants no answer. Long ones from the page come as `more <piece>` and then `done`, those
+ * to the page as calls of `more` before the one that they belong to.
  */
 export function createPageBridge(options: PageBridgeOptions): PageBridge {
   const { session, script, answer, senderIn, mainFrameId, onFocus } = options;
@@ -83,7 +87,22 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
     } catch (error) {
       reply = [Number(id), failureText(error), ""];
     }
-    if (id !== "0") void call(context, "answer", reply);
+    if (id !== "0") void callInPieces(context, "answer", reply);
+  }
+
+  /** The last value may be long. All pieces are on their way before anything else is. */
+  function callInPieces(context: PageContext, operation: "answer" | "deliver", values: unknown[]) {
+    const body = String(values.at(-1));
+    let from = 0;
+    while (body.length - from > PIECE_LENGTH) {
+      const end = from + PIECE_LENGTH;
+      // Half of a character would not arrive.
+      const isSplit = /[\ud800-\udbff]/.test(body.charAt(end - 1));
+      const piece = body.slice(from, isSplit ? end - 1 : end);
+      void call(context, "more", [piece]);
+      from += piece.length;
+    }
+    return call(context, operation, [...values.slice(0, -1), body.slice(from)]);
   }
 
   /** Only the browser knows where a dropped file lies. */
@@ -101,7 +120,7 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
 
   async function call(
     context: PageContext,
-    operation: "answer" | "deliver" | "file" | "located",
+    operation: "more" | "answer" | "deliver" | "file" | "located",
     values: unknown[],
   ) {
     try {
@@ -129,7 +148,9 @@ export function createPageBridge(options: PageBridgeOptions): PageBridge {
       const pages = [...contexts.values()].filter(
         ({ frameId, inlet }) => frameId === mainFrameId && inlet,
       );
-      const taken = Promise.all(pages.map((page) => call(page, "deliver", [channel, body])));
+      const taken = Promise.all(
+        pages.map((page) => callInPieces(page, "deliver", [channel, body])),
+      );
       let limit: NodeJS.Timeout | undefined;
       await Promise.race([
         taken,
