@@ -52,7 +52,13 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const toolbar = el(
     "div",
     { className: "browser-toolbar", role: "toolbar", ariaLabel: "Browser" },
-    ...[back, forward, reload, address.element, inspect, external, grants.element],
+    back,
+    forward,
+    reload,
+    address.element,
+    inspect,
+    external,
+    grants.element,
   );
 
   browser
