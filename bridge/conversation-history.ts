@@ -26,7 +26,10 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
       const earlier = atRequest.get(each.id)?.turns.slice(0, unchanged) ?? [];
       conversation.turns = [...earlier, ...each.turns];
       // When answers to two questions cross, one may lack turns that the other has brought already.
-      if (revision === undefined) return known.get(each.id) ?? [conversation];
+      if (revision === undefined) {
+        has[each.id] ??= 0;
+        return known.get(each.id) ?? [conversation];
+      }
       has[each.id] = revision;
       return [conversation];
     });

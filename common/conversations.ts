@@ -41,7 +41,7 @@ export interface ConversationHistory {
   conversations: ConversationView[];
 }
 
-/** Chat id to the revision of it that the page has. */
+/** Chat id to the revision of it that the page has; 0 where it has all but the turns. */
 export type KnownConversations = Record<string, number>;
 
 /** A chat that is new to the page, or has changed. */

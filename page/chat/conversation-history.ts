@@ -41,8 +41,9 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     const { activeId, conversations } = await vantor.agent.history({ openChatOnly: atStart });
     isFirst = false;
     const ended: RailRow[] = [];
+    const chats = new Map(panel.chats.map((chat) => [chat.id, chat]));
     for (const conversation of conversations) {
-      const chat = chatFor(panel, conversation.id);
+      const chat = chats.get(conversation.id) ?? chatFor(panel, conversation.id);
       const { fault, interrupted, outcome, preview } = conversation;
       if (known.get(chat) === conversation && chat.preview === preview) continue;
       known.set(chat, conversation);

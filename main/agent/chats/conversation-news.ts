@@ -41,7 +41,7 @@ export function createConversationNews() {
     let more = false;
     const news = [...latest.values()].map(({ number: revision, conversation, before }) => {
       const { id, turns } = conversation;
-      const had = pageHas.get(id);
+      const had = pageHas.get(id) || undefined;
       if (had === revision) return { id };
       if (before && had === before.number) {
         const unchanged = before.sameTurns;
@@ -51,7 +51,7 @@ export function createConversationNews() {
       if (had !== undefined) return { ...conversation, revision, turns: [...turns] };
       if (id !== activeId && room <= 0) {
         more = true;
-        return { ...conversation, turns: [] };
+        return pageHas.has(id) ? { id } : { ...conversation, turns: [] };
       }
       for (const { text } of turns) room -= text.length;
       return { ...conversation, revision, turns: [...turns] };
