@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { createServer } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -7,6 +8,7 @@ import type { BrowserEvent } from "../common/views";
 import type { App } from "./app";
 import { callAll } from "./browser-calls";
 import { openChat } from "./chat-app";
+import { testCertificate, testKey } from "./fakes/mcp-tls";
 
 declare global {
   interface Window {
@@ -192,4 +194,30 @@ test("an agent answers the dialogs that it raises", async () => {
   expect(answers[0]).toMatchObject({ ok: true, dialog: { message: "Really buy?" } });
   expect(answers[1]).toMatchObject({ ok: false, error_code: "dialog_open" });
   expect(said(answers)).toEqual(["Bought", "Kept", "one", "two"]);
+});
+
+test("an agent can't go on past the browser's warning of a bad certificate", async () => {
+  const server = createSecureServer({ cert: testCertificate, key: testKey }, (_request, response) =>
+    response.end("<title>Trap</title>"),
+  );
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const { app } = await openChat({ isAllowed: true });
+  await openTab(app, `https://127.0.0.1:${port}/`);
+  await grant(app, true, true);
+  const look = async () => {
+    const [{ generation, page }] = await (await callAll(app, { op: "snapshot" }))();
+    return { generation, nodes: (page?.nodes ?? []) as Node[] };
+  };
+  await expect.poll(async () => (await look()).nodes.map(({ text }) => text)).toContain("Advanced");
+  const { generation, nodes } = await look();
+  const button = nodes.find(({ text }) => text === "Advanced");
+  const calls = [
+    { op: "click", element: button?.ref, generation },
+    { op: "press", key: "t", generation },
+  ];
+  for (const answer of await (await callAll(app, ...calls))()) {
+    expect(answer).toMatchObject({ ok: false, error_code: "execution_failed" });
+  }
 });

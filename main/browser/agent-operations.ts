@@ -108,6 +108,7 @@ async function prepareElementOperation(
     throw invalid("An element reference from the latest snapshot is required.");
   }
   const { frame, reference } = await findFrame(tab, element);
+  await requirePage(tab);
   const hands = handsIn(frame, script, requireRight);
 
   async function perform(action: ElementAction, actionValue = value) {
@@ -170,6 +171,17 @@ function requireKey(name: unknown) {
   if (!press)
     throw invalid("Unknown key. Name it as Enter, Tab or ArrowDown, or by its character.");
   return press;
+}
+
+/** Whether to go on in spite of a bad certificate is the user's decision alone. */
+async function requirePage({ view }: BrowserTab) {
+  const [top] = await view.frames();
+  const tree = await top?.send("Page.getFrameTree");
+  if (tree?.frameTree.frame.unreachableUrl === undefined) return;
+  throw new ToolRefusal(
+    "execution_failed",
+    "The browser shows a warning or an error in place of the page. Only the user can go on there.",
+  );
 }
 
 /** The frame and the reference within it, such as "f1:el_7" names them. */

@@ -37,6 +37,7 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
       await untilIdle?.();
       return { executionContextId: 1 };
     }
+    if (method === "Page.getFrameTree") return { frameTree: { frame: {} } };
     if (method !== "Runtime.evaluate") {
       view.commands.push({ method, params });
       return {};
