@@ -150,6 +150,20 @@ test("a deleted chat stays deleted, whatever is still reported to it", async () 
   expect(await ledger.history()).toEqual({ activeId: null, conversations: [] });
 });
 
+test("a message that could not be written down is not in the chat", async () => {
+  const { folder, ledger } = await openLedger();
+  const inTheWay = join(folder, "conversations.json.tmp");
+  mkdirSync(inTheWay);
+  await expect(ledger.noteAccepted({ ...message, text: "Go" })).rejects.toThrow();
+  expect((await ledger.history()).conversations).toEqual([]);
+  rmdirSync(inTheWay);
+  await ledger.noteAccepted({ ...message, text: "Go" });
+  mkdirSync(inTheWay);
+  await expect(ledger.noteAccepted({ ...message, text: "And on" })).rejects.toThrow();
+  expect(ledger.snapshot(ID)?.turns.map(({ text }) => text)).toEqual(["Go"]);
+  rmdirSync(inTheWay);
+});
+
 test("a chat that could not be deleted is there again", async () => {
   const { folder, ledger } = await openLedger();
   await ledger.noteActive(ID);

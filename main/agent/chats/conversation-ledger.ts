@@ -146,12 +146,19 @@ export function createConversationLedger(userDataRoot: string) {
     /** The user has opened or begun this chat. */
     noteActive: (id: string) => change((all, now) => rememberChat(all, id, now)),
 
-    noteAccepted: (turn: AcceptedTurn) =>
-      change((all, now) => {
-        const { id, text } = turn;
-        spoken.noteUser(id, text, liveConversation(all, id)?.turns.length ?? 0);
-        return acceptTurn(all, turn, now);
-      }),
+    /** When it can't be written down, it was never said: the user will send it again. */
+    async noteAccepted(turn: AcceptedTurn): Promise<void> {
+      const { id, text } = turn;
+      await ready();
+      const before = current();
+      try {
+        await change((all, now) => acceptTurn(all, turn, now));
+      } catch (error) {
+        ledger = restoreConversation(current(), before, id);
+        throw error;
+      }
+      spoken.noteUser(id, text, liveConversation(before, id)?.turns.length ?? 0);
+    },
 
     /**
      * One line of a reply, as the provider sent it, or of what Vantor has to say in its place. Never

@@ -237,10 +237,14 @@ export function deleteConversation(ledger: Ledger, id: string, now: number): Led
   };
 }
 
-/** The chat as it was before, also when it was the open one. */
+/** The chat as it was before, also when it was the open one or when there was none. */
 export function restoreConversation(ledger: Ledger, before: Ledger, id: string): Ledger {
-  const former = liveConversation(before, id);
-  if (!former) return ledger;
+  const former = before.conversations.find((each) => each.id === id);
+  if (!former) {
+    const conversations = ledger.conversations.filter((each) => each.id !== id);
+    return { activeId: ledger.activeId === id ? null : ledger.activeId, conversations };
+  }
+  if (former.deleted) return ledger;
   return {
     activeId: ledger.activeId ?? (before.activeId === id ? id : null),
     conversations: ledger.conversations.map((each) => (each.id === id ? former : each)),
