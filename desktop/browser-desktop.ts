@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { watchPages } from "./browser-pages";
 import { hasDisplay, startBrowser, WINDOW_BROWSER } from "./browser-process";
-import { type BrowserWindow, createBrowserWindow } from "./browser-window";
+import { type BrowserWindow, createBrowserWindow, pageAddress } from "./browser-window";
 import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
 import { keepDownloads } from "./downloads";
 import { askToGiveUp } from "./give-up-question";
@@ -85,7 +85,13 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
     try {
       const root = process.connection.browser;
       const [pages] = await Promise.all([
-        watchPages({ process, mayNavigate, onClosed: forgetWindow }),
+        watchPages({
+          process,
+          mayNavigate,
+          answerFirst: (url, frameId) =>
+            windows.find(({ targetId }) => targetId === frameId)?.answerFirst(url),
+          onClosed: forgetWindow,
+        }),
         keepDownloads(
           root,
           join(profileFolder, "downloads"),
@@ -132,7 +138,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   async function openWindow(windowOptions: WindowOptions) {
     const { connection, headless, pages } = await browser;
     const position = windowOptions.position ?? (await besideFrontWindow(windowOptions));
-    const { sessionId, targetInfo } = await pages.open(emptyPage(windowOptions.title));
+    const { sessionId, targetInfo } = await pages.open(pageAddress(windowOptions));
     const window = createBrowserWindow({
       connection,
       session: connection.session(sessionId),
@@ -259,9 +265,4 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
       await Promise.all([web.dispose(), browser.then(({ end }) => end())]);
     },
   };
-}
-
-/** What a new window begins with. The browser takes the window's first title from its address. */
-function emptyPage(title: string) {
-  return `data:,${encodeURIComponent(title)}`;
 }

@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { createSerialQueue } from "../base/serial-queue";
 import type { BrowserProcess } from "./browser-process";
+import type { PageFile } from "./page-files";
 
 /** A browser that has shown nothing by then will not do so any more. */
 const OPEN_LIMIT_MS = 20_000;
@@ -16,6 +17,8 @@ export interface BrowserPagesInput {
   process: BrowserProcess;
   /** Asked for every frame of every page, whoever wants to go there. */
   mayNavigate(url: string, frameId: string): boolean;
+  /** The first request of a new page comes before its own session can answer. Others are left to that. */
+  answerFirst(url: string, frameId: string): Promise<PageFile> | undefined;
   onClosed(targetId: string): void;
 }
 
@@ -39,11 +42,15 @@ export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages
     connection.forget(sessionId);
     if (targetId) input.onClosed(targetId);
   });
-  browser.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
-    if (input.mayNavigate(request.url, frameId))
-      browser.tell("Fetch.continueRequest", { requestId });
-    // Leaves the frame as it was.
-    else browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  browser.on("Fetch.requestPaused", async ({ requestId, request, frameId }) => {
+    if (!input.mayNavigate(request.url, frameId)) {
+      // Leaves the frame as it was.
+      browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
+    const file = await input.answerFirst(request.url, frameId);
+    if (file) browser.tell("Fetch.fulfillRequest", { requestId, ...file });
+    else browser.tell("Fetch.continueRequest", { requestId });
   });
   await Promise.all([
     browser.send("Target.setAutoAttach", {

@@ -5,7 +5,7 @@ import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import type { DesktopWindow, Sender, WindowOptions } from "./desktop";
 import { watchForHang } from "./hanging-page";
 import { type AnswerRequest, createPageBridge } from "./page-bridge";
-import { answerPageFile, PAGE_ORIGIN, PAGE_URL } from "./page-files";
+import { answerPageFile, PAGE_ORIGIN, PAGE_URL, type PageFile } from "./page-files";
 import { PREVIEW_REQUESTS } from "./preview-address";
 import type { WebBrowser } from "./web-browser";
 import { createWindowPlace } from "./window-place";
@@ -44,6 +44,8 @@ export interface BrowserWindow extends DesktopWindow {
   readonly views: WindowViews;
   /** Settles when the page has loaded. */
   readonly loaded: Promise<void>;
+  /** The page that the window begins with. Nothing once there is one. */
+  answerFirst(url: string): Promise<PageFile> | undefined;
   /** The target is gone. */
   closed(): void;
 }
@@ -61,7 +63,14 @@ const closingQuestion = (attempt: string) => `(async () => {
   return (await Promise.all(answers)).every(Boolean);
 })()`;
 
-/** One application window whose page is paused before its first script. */
+/** Where a window's page begins. */
+export function pageAddress({ query = {} }: WindowOptions): string {
+  const url = new URL(PAGE_URL);
+  for (const [key, value] of Object.entries(query)) url.searchParams.set(key, value);
+  return url.href;
+}
+
+/** One application window, opened at its page, which is paused before its first request. */
 export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   const { connection, session, targetId, options, pageFolder, mayNavigate } = input;
   lastWindowId += 1;
@@ -81,15 +90,13 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     /** The page agreed to go, or is not asked. */
     free: false,
     /** Vantor itself opens the page. Whoever else leads there would throw away what is in it. */
-    opening: false,
+    opening: true,
     /** Somebody else tries to lead the page away: a frame in it, or the browser's history. */
     led: false,
   };
   let closingAnswer: Promise<boolean> | undefined;
 
-  const url = new URL(PAGE_URL);
-  for (const [key, value] of Object.entries(options.query ?? {})) url.searchParams.set(key, value);
-
+  const url = pageAddress(options);
   const place = createWindowPlace({
     browser: connection.browser,
     targetId,
@@ -131,7 +138,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   session.on("Page.frameNavigated", ({ frame }) => {
     frameUrls.set(frame.id, frame.url + (frame.urlFragment ?? ""));
-    if (frame.id === targetId) newPage();
+    if (frame.id !== targetId) return;
+    state.opening = false;
+    newPage();
   });
   session.on("Page.frameDetached", ({ frameId }) => frameUrls.delete(frameId));
   session.on("Fetch.requestPaused", (request) => void answerRequestOfPage(request));
@@ -154,13 +163,13 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   const loaded = new Promise<void>((resolve, reject) => {
     session.on("Page.loadEventFired", () => {
-      // The window began with another page.
-      if (frameUrls.get(targetId) !== url.href) return;
+      // An error page loads too.
+      if (frameUrls.get(targetId) !== url) return;
       state.hasLoaded = true;
       resolve();
     });
     session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.unreachableUrl === url.href) reject(new Error("The window's page can't be loaded"));
+      if (frame.unreachableUrl === url) reject(new Error("The window's page can't be loaded"));
     });
     listeners.closed.push(() => reject(new Error("The window closed before its page had loaded")));
   });
@@ -169,7 +178,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   function openPage() {
     state.opening = true;
-    return session.send("Page.navigate", { url: url.href });
+    return session.send("Page.navigate", { url });
   }
 
   function newPage() {
@@ -243,7 +252,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     session.tell("Fetch.enable", {
       patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { urlPattern: PREVIEW_REQUESTS }],
     });
-    const navigated = session.send("Runtime.runIfWaitingForDebugger").then(openPage);
+    const begun = session.send("Runtime.runIfWaitingForDebugger");
     const placed = place
       .put({ ...options, ...options.position })
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
@@ -252,9 +261,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
           console.warn("The window could not be placed:", error);
         }
       });
-    await Promise.all([placed, navigated, loaded]);
-    // The empty page that the window began with: the mouse's back button would lead there.
-    session.tell("Page.resetNavigationHistory");
+    await Promise.all([placed, begun, loaded]);
     await place.watch();
   }
 
@@ -266,6 +273,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     views,
     ui,
     loaded: started,
+    answerFirst: (address) =>
+      state.pageId === 0 && address === url ? answerPageFile(pageFolder, address) : undefined,
     bounds: place.bounds,
     get pageId() {
       return state.pageId;

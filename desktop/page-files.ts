@@ -32,11 +32,10 @@ const POLICY = [
   "form-action 'none'",
 ].join("; ");
 
+export type PageFile = Omit<Protocol.Fetch.FulfillRequestRequest, "requestId">;
+
 /** The built page, file by file. */
-export async function answerPageFile(
-  folder: string,
-  address: string,
-): Promise<Omit<Protocol.Fetch.FulfillRequestRequest, "requestId">> {
+export async function answerPageFile(folder: string, address: string): Promise<PageFile> {
   const { pathname } = new URL(address);
   try {
     // The address parser has resolved every "..", so the name can't leave the folder.
