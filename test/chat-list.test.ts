@@ -272,3 +272,26 @@ test("chats that can't be read are not taken for none, and come back", async () 
   await page.getByRole("button", { name: "Chat b" }).waitFor();
   await close();
 });
+
+test("of thousands of chats those further down are drawn when the user scrolls there", async () => {
+  const { main, page, hear } = await openList();
+  const now = Date.now();
+  const conversations = Array.from({ length: 450 }, (_, at) =>
+    stored(`${String(at).padStart(8, "0")}-0000-4000-8000-000000000000`, {
+      title: `Chat ${at}`,
+      updatedAt: now - at,
+    }),
+  );
+  main.history = { activeId: a, conversations };
+  await hear(a, "status", "Completed");
+  await page.waitForSelector("text=Chat 199");
+  expect(await page.locator(".chats-row").count()).toBeLessThan(250);
+  await expect
+    .poll(() =>
+      page.$eval("#chats-list", (list) => {
+        list.scrollTop = list.scrollHeight;
+        return list.textContent;
+      }),
+    )
+    .toContain("Chat 449");
+});
