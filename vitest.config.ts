@@ -28,7 +28,7 @@ export default defineConfig({
           include: ["test/**/*.test.ts"],
           ...PATIENT,
           env: PLAIN_SHELL,
-          maxWorkers: 6,
+          maxWorkers: 4,
           // The report names what passed only at the second try.
           retry: process.env.CI ? 1 : 0,
           sequence: { groupOrder: 1 },
