@@ -176,9 +176,15 @@ test("a page opens nothing by itself, and in a frame of another site it may for 
   const { view, events } = await openTab(site);
   await expect.poll(title(view)).toBe("done");
   await expect.poll(async () => (await view.frames()).length).toBe(2);
-  await click(view, "iframe");
-  const asked = () => refusals(events).filter((event) => !("isUnasked" in event));
-  await expect.poll(asked).toEqual([{ kind: "newWindow", url: expect.stringMatching("/asked$") }]);
+  // A click may come before the frame can take one.
+  const clickUntilAsked = async () => {
+    const asked = () => refusals(events).find((event) => !("isUnasked" in event));
+    if (!asked()) await click(view, "iframe");
+    return asked();
+  };
+  await expect
+    .poll(clickUntilAsked)
+    .toEqual({ kind: "newWindow", url: expect.stringMatching("/asked$") });
   // No menu and no file dialog.
   expect(await stage.page.locator("html > div").count()).toBe(0);
 });
