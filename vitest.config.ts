@@ -5,6 +5,8 @@ const PATIENT = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 30_000 } },
+  // The report names what passed only at the second try.
+  retry: process.env.CI ? 1 : 0,
 };
 
 /** Vantor asks the user's shell for its search path. What a developer's own starts has no place here. */
@@ -29,8 +31,6 @@ export default defineConfig({
           ...PATIENT,
           env: PLAIN_SHELL,
           maxWorkers: 4,
-          // The report names what passed only at the second try.
-          retry: process.env.CI ? 1 : 0,
           sequence: { groupOrder: 1 },
         },
       },

@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
-import { createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import { request as requestHttp } from "node:http";
 import { type RequestOptions, request as requestHttps } from "node:https";
@@ -140,7 +139,9 @@ export async function download(options: WebDownload): Promise<Downloaded> {
     };
     // A link that somebody else has put there would lead the content elsewhere.
     await rm(file, { force: true });
-    await pipeline(response, counted, createWriteStream(file, { flags: "wx", flush: true }));
+    // Opened first: what opens only while the answer breaks off would be made after the clean-up.
+    const target = await open(file, "wx");
+    await pipeline(response, counted, target.createWriteStream({ flush: true }));
     return { bytes, sha512: hash.digest("base64") };
   } catch (error) {
     await rm(file, { force: true }).catch(() => undefined);
