@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { EmbeddedView, ViewEvent } from "../desktop/embedded-views";
 import { processesOf } from "./is-running";
@@ -291,10 +292,11 @@ test("a page comes back when the browser of all tabs has ended by itself", async
   const site = await servePages({ "/": "<title>here</title>" });
   const { view } = await openTab(site);
   await expect.poll(title(view)).toBe("here");
-  const [browser] = processesOf(`${stage.profileFolder}-tabs`)
-    .map(Number)
-    .sort((a, b) => a - b);
-  process.kill(browser as number, "SIGKILL");
+  // All that it has started say what they are for.
+  const isBrowser = (pid: string) =>
+    !readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("--type=");
+  const browser = processesOf(`${stage.profileFolder}-tabs`).find(isBrowser);
+  process.kill(Number(browser), "SIGKILL");
   await stage.page.getByRole("button", { name: "Reload" }).click();
   await expect.poll(() => title(view)().catch(() => "")).toBe("here");
   await expect.poll(() => run(view, "innerWidth")).toBe(PLACE.width);
