@@ -46,6 +46,8 @@ export async function openBrowserTab(input: BrowserTabInput): Promise<BrowserTab
       if (isShown) tab.show();
     }
     await tab.load(next);
+    // The tab itself tells a little later, which may be too late.
+    url = next;
   }
 
   async function offerAgain() {

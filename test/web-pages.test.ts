@@ -167,9 +167,12 @@ test("a page opens nothing by itself, and in a frame of another site it may for 
             for (const type of ["click", "contextmenu"]) {
               link.dispatchEvent(new MouseEvent(type, { ctrlKey: true, bubbles: true, cancelable: true }));
             }
-            print();
             for (let times = 0; times < 3; times += 1) open("/unasked");
-            document.title = "done";
+            // Before that, it would wait for the frame, and the click.
+            onload = () => setTimeout(() => {
+              print();
+              document.title = "done";
+            });
           </script>`
         : `<a href="/asked" target="_blank" style="position:fixed;inset:0">a</a>`,
     );

@@ -11,10 +11,21 @@ declare function vantorCopied(content: string): void;
 const changes = navigator.clipboard as EventTarget;
 let isProvided = false;
 
+/** What is copied while this page starts is both found and heard of, in this time. */
+const START_MS = 1000;
+let found = "";
+
 async function report() {
   const content = await clipboard.read();
-  if (Object.keys(content).length > 0) vantorCopied(JSON.stringify(content));
+  const text = JSON.stringify(content);
+  // Told twice, it would replace what the user copies elsewhere in between.
+  if (Object.keys(content).length === 0 || text === found) return;
+  if (performance.now() < START_MS) found = text;
+  vantorCopied(text);
 }
+setTimeout(() => {
+  found = "";
+}, START_MS);
 
 changes.addEventListener("clipboardchange", () => {
   if (!isProvided) void report();
