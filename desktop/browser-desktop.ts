@@ -44,8 +44,13 @@ const PLAIN_QUESTION = {
   showHidden: false,
 };
 
+export interface BrowserDesktop extends Desktop {
+  /** The browser has been sent on its way. It can open no window yet. */
+  launched: Promise<unknown>;
+}
+
 /** The system's desktop as a Chromium browser and a few of the system's own tools provide it. */
-export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
+export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDesktop {
   const { profileFolder, outFolder, answer, debugPort } = options;
   const windows: BrowserWindow[] = [];
   const powerListeners: ((event: PowerEvent) => void)[] = [];
@@ -75,15 +80,27 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   });
   const headless = !hasDisplay();
   if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
-  const browser = startBrowser({
+  const launched = startBrowser({
     ...WINDOW_BROWSER,
     profile: profileFolder,
     headless,
     ...(debugPort !== undefined && { debugPort }),
-  }).then(async (process) => {
+  });
+  const browser = launched.then(async (process) => {
     const patience = setTimeout(process.end, START_LIMIT_MS);
     try {
       const root = process.connection.browser;
+      // These, and no others: what else the page asks for is refused.
+      const granted = root.send("Browser.grantPermissions", {
+        origin: PAGE_ORIGIN,
+        permissions: [
+          "clipboardReadWrite",
+          "clipboardSanitizedWrite",
+          "idleDetection",
+          "windowManagement",
+        ],
+      });
+      granted.catch(() => undefined);
       const [pages] = await Promise.all([
         watchPages({
           process,
@@ -97,19 +114,9 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
           join(profileFolder, "downloads"),
           (...download) => !windows.some(({ views }) => views.refuseDownload(...download)),
         ),
-        // These, and no others: what else the page asks for is refused.
-        root.send("Browser.grantPermissions", {
-          origin: PAGE_ORIGIN,
-          permissions: [
-            "clipboardReadWrite",
-            "clipboardSanitizedWrite",
-            "idleDetection",
-            "windowManagement",
-          ],
-        }),
       ]);
       void process.ended.then(browserEnded);
-      return { ...process, pages };
+      return { ...process, pages, granted };
     } catch {
       ending = true;
       await process.end();
@@ -136,7 +143,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   }
 
   async function openWindow(windowOptions: WindowOptions) {
-    const { connection, headless, pages } = await browser;
+    const { connection, headless, pages, granted } = await browser;
     const position = windowOptions.position ?? (await besideFrontWindow(windowOptions));
     const { sessionId, targetInfo } = await pages.open(pageAddress(windowOptions));
     const window = createBrowserWindow({
@@ -158,7 +165,8 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
         !headless && askToGiveUp(connection, pages, targetInfo.targetId, answered),
     });
     windows.push(window);
-    await window.loaded;
+    // The browser takes a while to grant them, and the page can begin without.
+    await Promise.all([window.loaded, granted]);
     if (!isPowerWatched) {
       isPowerWatched = true;
       // The first window did not wait for this.
@@ -211,6 +219,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): Desktop {
   }
 
   return {
+    launched,
     openWindow,
     windows: () => [...windows],
     focusedWindow: () => windows.find((window) => window.focused),

@@ -41,9 +41,7 @@ async function start() {
   await prepareUserData(userDataRoot());
   startProcessGuard();
   if (isPackaged) void takeSearchPath();
-  // The browser takes longest to start, so everything else is loaded meanwhile.
-  const application = import("./application");
-  desktop = createBrowserDesktop({
+  const browserDesktop = createBrowserDesktop({
     profileFolder: join(userDataRoot(), "browser"),
     outFolder: join(import.meta.dirname, ".."),
     answer: async (...request) => (await application).answerRequest(...request),
@@ -53,6 +51,9 @@ async function start() {
     onLastWindowClosed: () => end("the last window was closed"),
     onBrowserGone: () => end("the browser that shows the window has ended"),
   });
+  desktop = browserDesktop;
+  // The browser takes longest to start. Everything else is loaded meanwhile, which stops this process.
+  const application = browserDesktop.launched.then(() => import("./application"));
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => end(`it was asked to by ${signal}`));
   }

@@ -78,12 +78,12 @@ test("shows the engine's own page only while it is there", async () => {
   const frame = page.locator("#quorle-frame");
   const check = page.getByRole("button", { name: "Check again" });
   await page.getByText("Local Memory is unavailable. Vantor will not start it.").waitFor();
-  expect(await frame.isVisible()).toBe(false);
+  expect(await frame.count()).toBe(0);
   await check.click();
   await page.getByText("Local Memory is ready.").waitFor();
   expect(await frame.getAttribute("src")).toBe("http://127.0.0.1:8765/");
   await check.click();
   await page.getByText("Local Memory could not be checked.").waitFor();
-  expect(await frame.getAttribute("src")).toBeNull();
+  expect(await frame.count()).toBe(0);
   await close();
 });

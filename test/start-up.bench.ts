@@ -11,7 +11,7 @@ import { readDebugPort } from "./debug-port";
  * From the start of the process until a typed key shows in the window, against the second frame of
  * a bare window of the same browser; and the memory of both a moment later. In turns, medians.
  */
-const ROUNDS = 6;
+const ROUNDS = 12;
 /** Memory differs little from start to start, and has to settle first. */
 const MEMORY_ROUNDS = 2;
 const SETTLE_MS = 3000;

@@ -7,9 +7,35 @@ import { setChildren } from "../shell/set-children";
 import { type CardHooks, createConnectCard } from "./connect-card";
 import { groupMcpServices } from "./service-groups";
 
-/** The hosted services, each with a card that is made once: nothing typed there gets lost. */
-export function mountMcpCatalog(hooks: CardHooks) {
-  const { search, host } = elements({ search: "input#mcp-catalog-search", host: "#mcp-catalog" });
+type Catalog = ReturnType<typeof createCatalog>;
+
+/** The hosted services. Their many cards are made when the user first comes to them. */
+export function mountMcpCatalog(hooks: CardHooks): Catalog {
+  const parts = elements({ search: "input#mcp-catalog-search", host: "#mcp-catalog" });
+  let catalog: Catalog | undefined;
+  let latest: Parameters<Catalog["show"]> | undefined;
+  const arrival = new IntersectionObserver(([entry]) => {
+    if (!entry?.isIntersecting) return;
+    arrival.disconnect();
+    catalog = createCatalog(parts, hooks);
+    if (latest) catalog.show(...latest);
+  });
+  arrival.observe(parts.host);
+  return {
+    show(...shown) {
+      latest = shown;
+      catalog?.show(...shown);
+    },
+  };
+}
+
+interface CatalogParts {
+  search: HTMLInputElement;
+  host: HTMLElement;
+}
+
+/** Each card is made once: nothing typed there gets lost. */
+function createCatalog({ search, host }: CatalogParts, hooks: CardHooks) {
   const cards = new Map(MCP_SERVICES.map((each) => [each.id, createConnectCard(each, hooks)]));
   const regions = new Map<string, ReturnType<typeof createRegion>>();
   const nothing = el("p", { className: "text-muted", hidden: true }, "No services match.");

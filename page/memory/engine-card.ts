@@ -1,4 +1,5 @@
 import type { QuorleProbe } from "../../common/memory-engine";
+import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { createOneAtATime } from "../shell/one-at-a-time";
 
@@ -13,11 +14,13 @@ const LABELS: Record<QuorleProbe["state"], string> = {
 
 /** Shows the engine's own page while it is there. `onStatus` is told what the user is told. */
 export function mountQuorle(onStatus: (text: string) => void) {
-  const { status, check, frame } = elements({
+  const { card, status, check } = elements({
+    card: "#quorle-card",
     status: "#quorle-status",
     check: "button#quorle-check",
-    frame: "iframe#quorle-frame",
   });
+  /** An empty one would cost every start of the window some time. */
+  let frame: HTMLIFrameElement | undefined;
   const unlessBusy = createOneAtATime();
 
   function say(text: string) {
@@ -27,11 +30,11 @@ export function mountQuorle(onStatus: (text: string) => void) {
 
   function show(state: QuorleProbe["state"]) {
     say(LABELS[state]);
-    const isReady = state === "ready";
-    // Setting the address loads the page again.
-    if (!isReady) frame.removeAttribute("src");
-    else if (frame.src !== QUORLE_PAGE) frame.src = QUORLE_PAGE;
-    frame.hidden = !isReady;
+    // One that stays doesn't load anew.
+    if (frame && state === "ready") return;
+    frame?.remove();
+    frame = state === "ready" ? createFrame() : undefined;
+    if (frame) card.append(frame);
   }
 
   const refresh = () =>
@@ -51,4 +54,15 @@ export function mountQuorle(onStatus: (text: string) => void) {
   check.addEventListener("click", refresh);
   void refresh();
   return { refresh };
+}
+
+function createFrame() {
+  const frame = el("iframe", {
+    id: "quorle-frame",
+    className: "memory-engine",
+    title: "Local Memory",
+    src: QUORLE_PAGE,
+  });
+  frame.sandbox.add("allow-scripts", "allow-same-origin", "allow-forms");
+  return frame;
 }

@@ -117,7 +117,7 @@ export const PANEL_REGIONS: readonly PageRegion[] = [
     "#account-title #account-message #account-status #account-name #account-feedback #account-organization #account-user #account-policy #account-team-memory button#account-sign-in button#account-cancel button#account-sign-out button#account-manage button#account-refresh-team button#account-memory input#account-query",
   ],
   ["Missing Team Memory", "#team-memory-status #team-memory-result"],
-  ["Missing Local Memory", "#quorle-status button#quorle-check iframe#quorle-frame"],
+  ["Missing Local Memory", "#quorle-card #quorle-status button#quorle-check"],
   [
     "Missing Vantor Memory",
     "input#memory-enabled input#memory-agent-context input#memory-mode-local input#memory-mode-team input#memory-api-preview input#memory-item-preview #memory-enabled-state #memory-agent-state #memory-connection-status #memory-connection-detail #memory-card-status #memory-binding-status #memory-page-state #memory-recovery #memory-recovery-title #memory-recovery-body #memory-ready button#memory-save-binding button#memory-test-connection button#memory-reconnect button#memory-configure",
