@@ -77,7 +77,12 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
   });
   if (options.waitUntilStarted !== false) {
-    await page.waitForSelector("#startup-screen", { state: "hidden", timeout: START_LIMIT_MS });
+    // Looks at every frame: a selector is looked for twice a second at last.
+    await page.waitForFunction(
+      () => document.querySelector<HTMLElement>("#startup-screen")?.hidden,
+      undefined,
+      { timeout: START_LIMIT_MS },
+    );
   }
 
   async function end(signal: NodeJS.Signals) {
