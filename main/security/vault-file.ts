@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { argon2id } from "hash-wasm";
 import { writePrivateFileAtomic } from "../../base/atomic-file";
 import { decodeSecrets, encodeSecrets, type StoredSecret } from "./vault-contents";
 
@@ -106,7 +107,6 @@ export async function createVaultKey(passphrase: Uint8Array): Promise<VaultKey> 
 }
 
 async function deriveKey(passphrase: Uint8Array, salt: Buffer): Promise<Buffer> {
-  const { argon2id } = await import("hash-wasm");
   const key = await argon2id({
     password: passphrase,
     salt,
