@@ -52,13 +52,20 @@ test("commits what is staged, with a message that looks like an option", async (
   expect(await commit("Again")).toMatchObject({ status: "failed", reason: "nothing-staged" });
 });
 
-test("finishes a merge that changes nothing", async () => {
+test.each([
+  ["merge", ["merge", "-q", "--no-commit", "-s", "ours", "side"]],
+  ["cherry-pick", ["cherry-pick", "--strategy=ours", "side"]],
+])("finishes a %s that changes nothing", async (_kind, args) => {
   const project = gitProject();
   project.commit({ "a.txt": "1" });
   project.git("checkout", "-q", "-b", "side");
   project.commit({ "a.txt": "2" }, "Side");
   project.git("checkout", "-q", "main");
-  project.git("merge", "-q", "--no-commit", "-s", "ours", "side");
+  try {
+    project.git(...args);
+  } catch {
+    // A cherry-pick fails where nothing is left of it, and waits.
+  }
   const { commit, subjects } = commitsOf(project);
   expect(await commit("Merge")).toMatchObject({ status: "committed" });
   expect(subjects()[0]).toBe("Merge");
@@ -166,7 +173,7 @@ test("a file that is too large to be looked at isn't committed", async () => {
   const { commit, state } = commitsOf(project);
   expect(await commit("Begin")).toMatchObject({
     status: "blocked",
-    message: expect.stringContaining("before git commit: large.txt. No secret value"),
+    message: expect.stringContaining("large.txt. Commit it in a terminal."),
   });
   state.safeguard = false;
   expect(await commit("Begin")).toMatchObject({ status: "committed" });

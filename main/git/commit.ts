@@ -62,9 +62,12 @@ export function createGitCommits(input: GitChangeInput) {
     }
     requireApproval(message, "Global Policy requires approval for git commit.");
     reviews.discard(reviewId, scope.pageId);
+    // Unlike a merge, a cherry-pick that changes nothing needs to be told that this is meant.
+    const isEmpty = staged?.listing.length === 0;
     // Quiet, since the summary of a large commit would fill the output after it was made.
+    const args = ["commit", "-q", ...(isEmpty ? ["--allow-empty"] : []), "-m", message];
     const isDone = await repository
-      .change(["commit", "-q", "-m", message], { maxBytes: OUTPUT_BYTES, env: commitEnv })
+      .change(args, { maxBytes: OUTPUT_BYTES, env: commitEnv })
       .then(isComplete, async (failure) => {
         // Cancelling may have ended no more than a hook that runs after the commit.
         const left = await stagedChanges(uncancelled(repository));
@@ -103,7 +106,10 @@ export function createGitCommits(input: GitChangeInput) {
     if (!staged) return refuseUninspected(UNINSPECTABLE);
     const flagged: FlaggedPath[] = [];
     for await (const { path, oid, body } of readBlobs(repository, staged.blobs)) {
-      if (!body) return refuseUninspected(path);
+      if (!body) {
+        const text = `Secret Safeguard can't look at this staged file, which is too large or unreadable: ${path}.`;
+        return refuse("blocked", `${text} Commit it in a terminal.`);
+      }
       const findings = findingsOf(path, body);
       const isReviewed = () => authorizations.isAuthorized(scope, path, oid);
       if (findings.length > 0 && !isReviewed()) flagged.push({ path, findings });
