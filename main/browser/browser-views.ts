@@ -15,7 +15,7 @@ export interface BrowserTab {
   grants: BrowserGrants;
   /** Called when the user takes something back, also by closing the tab. */
   readonly onNarrowed: Set<() => void>;
-  /** Counts the documents: what an agent knows of one is void in the next. */
+  /** Names the document: what an agent knows of it is void in the next, and in any other tab. */
   generation: number;
   /** The frames of the last snapshot, by their ids: element references name them by their place. */
   frameOrder: string[];
@@ -44,6 +44,8 @@ export function createBrowserHost(input: BrowserHostInput) {
   const tabs = new Map<string, BrowserTab>();
   /** Agents get the tab that was shown last when they name none. */
   let activeId: string | undefined;
+  /** Counts the documents of all tabs: the user may turn to another one between two calls. */
+  let documents = 0;
 
   const placed = createPlacedViews(views, (id) => {
     const closed = tabs.get(id);
@@ -51,6 +53,11 @@ export function createBrowserHost(input: BrowserHostInput) {
     if (closed) narrow(closed, { shared: false, control: false });
     input.onTabClosed(id);
   });
+
+  function nextGeneration(): number {
+    documents += 1;
+    return documents - 1;
+  }
 
   function narrow(tab: BrowserTab, grants: BrowserGrants) {
     tab.grants = grants;
@@ -70,11 +77,11 @@ export function createBrowserHost(input: BrowserHostInput) {
     const view = await placed.open(sender, { kind: "tab", id, hasDevTools });
     const known = tabs.get(id);
     if (known || !placed.has(sender, id) || !sender.window) return known;
-    const tab = createTab(id, sender.window, view);
+    const tab = createTab(id, sender.window, view, nextGeneration());
     tabs.set(id, tab);
     view.on((event) => {
       if (event.kind === "navigating") {
-        tab.generation += 1;
+        tab.generation = nextGeneration();
         tab.frameOrder = [];
       } else if (event.kind === "state") {
         const { kind: _state, ...page } = event;
@@ -130,7 +137,12 @@ export function createBrowserHost(input: BrowserHostInput) {
   };
 }
 
-function createTab(id: string, window: DesktopWindow, view: EmbeddedView): BrowserTab {
+function createTab(
+  id: string,
+  window: DesktopWindow,
+  view: EmbeddedView,
+  generation: number,
+): BrowserTab {
   return {
     id,
     window,
@@ -139,7 +151,7 @@ function createTab(id: string, window: DesktopWindow, view: EmbeddedView): Brows
     page: { url: "", title: "", canGoBack: false, canGoForward: false },
     grants: { shared: false, control: false },
     onNarrowed: new Set(),
-    generation: 0,
+    generation,
     frameOrder: [],
     mayOpenWindow: false,
     loads: 0,
