@@ -3,7 +3,11 @@ import type { PolicyRuleView, SecurityPolicyView } from "./security-policy";
 import { DECISION_LABELS, POLICY_DECISIONS, type PolicyDecision } from "./settings";
 
 const MCP_POLICY_ROWS = [
-  ...(["mcp.external", "mcp.read", "mcp.write", "mcp.delete", "mcp.unknown"] as const),
+  "mcp.external",
+  "mcp.read",
+  "mcp.write",
+  "mcp.delete",
+  "mcp.unknown",
 ] as const;
 
 /** The user's consent to let tools run without asking that only read, as Vantor has checked. */

@@ -1,4 +1,4 @@
-import { isString } from "./checks";
+import { isOneOf, isString } from "./checks";
 import type { ProviderId } from "./settings";
 
 /** A hosted service that the user connects with a few choices instead of an address. */
@@ -124,10 +124,13 @@ export function isValidAlias(text: string): boolean {
 }
 
 /** Agents that get the tools of outside servers. */
-const WITH_EXTERNAL_MCP: readonly (string | null)[] = [
-  ...(["claude", "cursor", "openai-chatgpt", "claude-api"] satisfies ProviderId[]),
+const WITH_EXTERNAL_MCP: readonly ProviderId[] = [
+  "claude",
+  "cursor",
+  "openai-chatgpt",
+  "claude-api",
 ];
 
 export function providerSupportsExternalMcp(providerId: string | null): boolean {
-  return WITH_EXTERNAL_MCP.includes(providerId);
+  return isOneOf(providerId, WITH_EXTERNAL_MCP);
 }

@@ -1,14 +1,8 @@
 /** What the user may choose for each of these preferences. */
 export const TERMINAL_CHOICES = {
   mouse: ["highlight-copy", "right-click-copy", "right-click-menu"],
-  theme: [
-    ...(["ansi-native", "monokai", "bespin", "choco"] as const),
-    ...(["zenburn", "twilight", "plastic-code-wrap"] as const),
-  ],
-  font: [
-    ...(["Menlo, Consolas, monospace", "Cascadia Mono", "Cascadia Code"] as const),
-    ...(["Consolas", "Courier New"] as const),
-  ],
+  theme: ["ansi-native", "monokai", "bespin", "choco", "zenburn", "twilight", "plastic-code-wrap"],
+  font: ["Menlo, Consolas, monospace", "Cascadia Mono", "Cascadia Code", "Consolas", "Courier New"],
   cursor: ["block", "bar", "underline"],
   shellIntegrationSsh: ["off", "session"],
 } as const;

@@ -18,11 +18,20 @@ afterAll(service.stop);
 const main = await openMcpStage();
 const keyring = main.services.requireKeyring();
 const channels: ChannelName[] = [
-  ...(["vantor:mcp:list", "vantor:mcp:save", "vantor:mcp:delete", "vantor:mcp:probe"] as const),
-  ...(["vantor:mcp:catalog-save", "vantor:mcp:authorize", "vantor:mcp:validate"] as const),
-  ...(["vantor:mcp:check", "vantor:mcp:scopes", "vantor:mcp:tool-override"] as const),
-  ...(["vantor:mcp:tool-enabled", "vantor:mcp:tool-reset"] as const),
-  ...(["vantor:mcp:policy-override", "vantor:security:policy"] as const),
+  "vantor:mcp:list",
+  "vantor:mcp:save",
+  "vantor:mcp:delete",
+  "vantor:mcp:probe",
+  "vantor:mcp:catalog-save",
+  "vantor:mcp:authorize",
+  "vantor:mcp:validate",
+  "vantor:mcp:check",
+  "vantor:mcp:scopes",
+  "vantor:mcp:tool-override",
+  "vantor:mcp:tool-enabled",
+  "vantor:mcp:tool-reset",
+  "vantor:mcp:policy-override",
+  "vantor:security:policy",
 ];
 const stage = await openStage({
   script: `

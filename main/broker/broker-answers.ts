@@ -13,8 +13,13 @@ export interface BrokerResult {
   stdout: string;
   stderr: string;
   status?:
-    | ("policy_blocked" | "approval_required" | "uncertain" | "execution_failed")
-    | ("ok" | "queued" | "in_progress");
+    | "policy_blocked"
+    | "approval_required"
+    | "uncertain"
+    | "execution_failed"
+    | "ok"
+    | "queued"
+    | "in_progress";
   /** A refusal's key and its fixed text. */
   reason?: string;
   detail?: string;

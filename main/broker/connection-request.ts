@@ -62,7 +62,10 @@ const SSH_RULES: Rule[] = [
 ];
 
 const ENGINES: DatabaseConnectionRecord["engine"][] = [
-  ...(["mysql", "postgresql", "sqlserver", "mongodb"] as const),
+  "mysql",
+  "postgresql",
+  "sqlserver",
+  "mongodb",
 ];
 const NO_LOGIN = "Enter database credentials or select existing Keyring references.";
 const BAD_LIMITS = "Result limits must be whole numbers within the allowed ranges.";

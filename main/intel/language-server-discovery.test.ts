@@ -46,7 +46,8 @@ test.each<[string, LanguageSlotId, DiscoveryInput, string[]]>([
   ["one of npm's", "php", LINUX, ["/home/me/.local/bin/intelephense"]],
   [
     "the better one, even in the project",
-    ...(["python", LINUX] as const),
+    "python",
+    LINUX,
     ["/app/node_modules/.bin/basedpyright-langserver", "/usr/bin/pyright-langserver"],
   ],
   ["OmniSharp where nothing else is", "csharp", LINUX, ["/usr/bin/omnisharp"]],

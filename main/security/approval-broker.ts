@@ -8,8 +8,7 @@ import { isPlainObject } from "../../common/checks";
 import { showDirectionControls } from "../../common/text-direction";
 
 type SharedFields =
-  | ("jobId" | "conversationId" | "capability" | "connection")
-  | ("actionClass" | "toolName" | "preview");
+  "jobId" | "conversationId" | "capability" | "connection" | "actionClass" | "toolName" | "preview";
 
 /** What a tool operation asks the user. The preview comes from `approvalPreview` or `approvalText`. */
 export interface ApprovalRequest extends Pick<ApprovalCard, SharedFields> {

@@ -24,7 +24,9 @@ export async function buildTerminalReviewDraft(
   input: TerminalReviewInput,
 ): Promise<TerminalReviewDraft> {
   const [{ rootId, name, output }, workspace, provider] = await Promise.all([
-    ...([input.source(), input.workspace(), input.provider()] as const),
+    input.source(),
+    input.workspace(),
+    input.provider(),
   ]);
   if (!workspace.available) throw refusal(UNAVAILABLE);
 

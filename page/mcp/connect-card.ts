@@ -70,7 +70,9 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   const formActions = el("div", { className: "toolbar" }, authenticate, save);
   const dangerZone = el("div", { className: "mcp-danger" }, remove);
   const settings = section(
-    ...(["connection", "settings-2", "Connection settings"] as const),
+    "connection",
+    "settings-2",
+    "Connection settings",
     ...fields.rows,
     token.row,
     formActions,
@@ -81,16 +83,15 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
   const overrides = createConnectionPolicyBlock(actions, feedback, reload);
   const tools = createToolPermissions({ act: actions.run, reload }, { isEmbedded: true });
   const ownPart = el("fieldset", {}, overrides.element, tools.element);
-  const permissions = section(
-    ...(["permissions", "shield-check", "Permissions & tools"] as const),
-    ownPart,
-  );
+  const permissions = section("permissions", "shield-check", "Permissions & tools", ownPart);
 
   const checkReadiness = button("Check readiness", "", check);
   const facts = createDiagnostics();
   const policyBlock = createPolicyBlock();
   const diagnostics = section(
-    ...(["diagnostics", "activity", "Diagnostics"] as const),
+    "diagnostics",
+    "activity",
+    "Diagnostics",
     el("div", { className: "toolbar" }, checkReadiness),
     facts.element,
     policyBlock.element,

@@ -22,29 +22,29 @@ test.each<[Partial<McpConnectionSummary>, string, string | null]>([
       readinessState: "connection_error",
       readinessMessage: "Security vault is locked",
     },
-    ...(["Unlock your Keyring to use", null] as const),
+    "Unlock your Keyring to use",
+    null,
   ],
   [{ credentialReady: false }, "Needs reconnecting", "reconnect"],
   [{ authState: "expired" }, "Needs reconnecting", "reconnect"],
   [{ readinessState: "insufficient_permissions" }, "Needs more access", "reconnect"],
   [{ authState: "offline" }, "Can't reach the service", null],
-  [
-    { authState: "unknown", readinessState: "authentication_required" },
-    ...(["Not connected", "connect"] as const),
-  ],
+  [{ authState: "unknown", readinessState: "authentication_required" }, "Not connected", "connect"],
   [
     {
       readinessState: "scope_excluded",
       readinessMessage: "Authenticated · open a project to use it",
     },
-    ...(["Connected: Open a project to use it", null] as const),
+    "Connected: Open a project to use it",
+    null,
   ],
   [
     {
       readinessState: "scope_excluded",
       readinessMessage: "Authenticated · not available in this project",
     },
-    ...(["Connected: Only used in another project", null] as const),
+    "Connected: Only used in another project",
+    null,
   ],
   [{ readinessState: "policy_blocked" }, "Connected: Blocked by your Global Policy", null],
 ])("a connection with %j reads %j", (part, wanted, action) => {

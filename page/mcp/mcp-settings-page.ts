@@ -57,10 +57,7 @@ export function mountMcp(focusedProjectId: () => string | null) {
   });
 
   async function refresh(force: boolean) {
-    const answers = Promise.all([
-      ...([projects.list(), mcp.list()] as const),
-      security.policy().catch(() => null),
-    ]);
+    const answers = Promise.all([projects.list(), mcp.list(), security.policy().catch(() => null)]);
     try {
       await latest(answers, ([list, records, policy]) => {
         Object.assign(state, { projects: list, policy });

@@ -28,7 +28,11 @@ const NO_PROFILES: TerminalProfileCatalog = {
 /** The saved connections, one kind at a time, and the ways to change them. */
 export function mountConnectionList(section: HTMLElement, refresh: () => Promise<void>) {
   const parts = namedParts(section, [
-    ...(["sshTab", "databaseTab", "addConnection", "connections", "connectionError"] as const),
+    "sshTab",
+    "databaseTab",
+    "addConnection",
+    "connections",
+    "connectionError",
   ]);
   const add = parts.addConnection as HTMLButtonElement;
   const { connectionError: error } = parts;

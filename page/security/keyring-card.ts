@@ -48,9 +48,17 @@ export function mountKeyringCard(
   onChanged: () => Promise<void>,
 ) {
   const parts = namedParts(section, [
-    ...(["keyringTitle", "keyringText", "keyringForm", "keyringAction", "keyringNotice"] as const),
-    ...(["passphraseRow", "passphrase", "confirmRow", "confirm"] as const),
-    ...(["idleMinutes", "idleStatus"] as const),
+    "keyringTitle",
+    "keyringText",
+    "keyringForm",
+    "keyringAction",
+    "keyringNotice",
+    "passphraseRow",
+    "passphrase",
+    "confirmRow",
+    "confirm",
+    "idleMinutes",
+    "idleStatus",
   ]);
   const action = parts.keyringAction as HTMLButtonElement;
   const passphrase = parts.passphrase as HTMLInputElement;

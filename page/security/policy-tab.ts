@@ -32,8 +32,13 @@ export function mountPolicyTab(
 ) {
   const { security } = vantor;
   const parts = namedParts(section, [
-    ...(["safeguard", "operations", "patterns", "safeguardActions"] as const),
-    ...(["savePatterns", "selfTest", "domains"] as const),
+    "safeguard",
+    "operations",
+    "patterns",
+    "safeguardActions",
+    "savePatterns",
+    "selfTest",
+    "domains",
   ]);
   const safeguard = parts.safeguard as HTMLInputElement;
   const patterns = parts.patterns as HTMLTextAreaElement;

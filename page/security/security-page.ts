@@ -20,9 +20,7 @@ interface SecurityHooks {
 /** The frame of the Security settings: what agents can reach, and what they may do. */
 export function mountSecurity(hooks: SecurityHooks) {
   const section = requireElement("#settings-security");
-  const parts = namedParts(section, [
-    ...(["keyring", "keyPairs", "database", "ssh", "paths", "mcp"] as const),
-  ]);
+  const parts = namedParts(section, ["keyring", "keyPairs", "database", "ssh", "paths", "mcp"]);
   const tabs = ["access", "policy"].map((name) => {
     const tab = section.querySelector<HTMLElement>(`#security-tab-${name}`);
     const panel = section.querySelector<HTMLElement>(`#security-${name}`);

@@ -5,11 +5,22 @@ export interface McpFailureDetails {
   /** Null when there was no answer. */
   httpStatus: number | null;
   transportErrorCategory:
-    | ("http_status" | "timeout" | "dns" | "connection_reset" | "connection_refused")
-    | ("tls" | "network" | "unknown");
+    | "http_status"
+    | "timeout"
+    | "dns"
+    | "connection_reset"
+    | "connection_refused"
+    | "tls"
+    | "network"
+    | "unknown";
   protocolErrorCategory:
-    | ("authentication_required" | "insufficient_permissions" | "invalid_protocol_version")
-    | ("invalid_session_id" | "json_rpc_error" | "invalid_response" | "too_large")
+    | "authentication_required"
+    | "insufficient_permissions"
+    | "invalid_protocol_version"
+    | "invalid_session_id"
+    | "json_rpc_error"
+    | "invalid_response"
+    | "too_large"
     | null;
 }
 

@@ -78,7 +78,10 @@ const CONTENT_TYPE = /^(?=.{1,127}$)[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/;
 
 export function parseUploadCall(value: unknown): McpUploadRequest | undefined {
   const keys = [
-    ...(["connection_alias", "prepare_tool_name", "file_path", "content_type"] as const),
+    "connection_alias",
+    "prepare_tool_name",
+    "file_path",
+    "content_type",
     "arguments" as const,
   ];
   if (!isSafeArguments(value) || !hasExactKeys(value, keys)) return undefined;

@@ -11,13 +11,22 @@ export const MCP_RESOURCE_TOO_LARGE =
   "resource_too_large: MCP embedded text exceeds the 16000-byte result limit.";
 
 export type McpRefusalCode =
-  | ("session_inactive" | "vault_locked" | "connection_not_authorized")
-  | ("policy_block" | "approval_denied");
+  | "session_inactive"
+  | "vault_locked"
+  | "connection_not_authorized"
+  | "policy_block"
+  | "approval_denied";
 
 /** What holds a blocked tool back, so that the user can be told where to change it. */
 export type McpBlockReason =
-  | ("disabled" | "changed" | "auto_read_off" | "mode" | "connection")
-  | ("unverified" | "organization" | "personal");
+  | "disabled"
+  | "changed"
+  | "auto_read_off"
+  | "mode"
+  | "connection"
+  | "unverified"
+  | "organization"
+  | "personal";
 
 /** What the agent is told of a call that was refused. */
 export function mcpRefusalText(

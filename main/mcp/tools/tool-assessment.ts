@@ -3,7 +3,11 @@ import { isGateway } from "./schema-arguments";
 import { type NameReading, nameWords, readToolName, verbClass } from "./tool-words";
 
 export const MCP_TOOL_KINDS = [
-  ...(["read", "sensitive_read", "write", "destructive", "unknown"] as const),
+  "read",
+  "sensitive_read",
+  "write",
+  "destructive",
+  "unknown",
 ] as const;
 export type McpToolKind = (typeof MCP_TOOL_KINDS)[number];
 

@@ -2,8 +2,18 @@ import { isOneOf } from "../../../common/checks";
 import { findElement } from "../page-regions";
 
 const SETTINGS_SECTIONS = [
-  ...(["account", "providers", "augmentations", "memory", "security", "plugins"] as const),
-  ...(["terminal", "mcp", "appearance", "editor", "language", "advanced"] as const),
+  "account",
+  "providers",
+  "augmentations",
+  "memory",
+  "security",
+  "plugins",
+  "terminal",
+  "mcp",
+  "appearance",
+  "editor",
+  "language",
+  "advanced",
 ];
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
 
