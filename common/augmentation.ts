@@ -8,18 +8,21 @@ export type JevMode = (typeof JEV_MODES)[number];
 export const JEV_STATUSES = ["not_configured", "configured", "connected", "error"] as const;
 export type JevStatus = (typeof JEV_STATUSES)[number];
 
-/** The settings of the decision service Jev, as the window shows them. */
-export interface JevSettingsView {
-  id: "jev";
-  name: "Jev";
+/** The settings of the decision service Jev. */
+export interface JevSettings {
   enabled: boolean;
-  /** The name of a global secret with "@" in front, or empty. */
+  /** The name of a global secret, or empty. The window has it with "@" in front. */
   credentialRef: string;
   model: JevModel;
   mode: JevMode;
   status: JevStatus;
   /** How the last call ended. */
   detail: string;
+}
+
+export interface JevSettingsView extends JevSettings {
+  id: "jev";
+  name: "Jev";
   /** Of the keyring. */
   unlocked: boolean;
   /** Without "@"; none while the keyring is locked. */

@@ -3,8 +3,13 @@ import type { ProviderId } from "./settings";
 export type McpTransport = "stdio" | "http";
 
 export const MCP_AUTH_STATES = [
-  ...(["unknown", "healthy", "stale", "disabled"] as const),
-  ...(["insufficient_scope", "offline", "expired"] as const),
+  "unknown",
+  "healthy",
+  "stale",
+  "disabled",
+  "insufficient_scope",
+  "offline",
+  "expired",
 ] as const;
 export type McpAuthState = (typeof MCP_AUTH_STATES)[number];
 
@@ -24,9 +29,16 @@ export interface McpConnectionPolicy {
 }
 
 export type McpReadinessState =
-  | ("disabled" | "scope_excluded" | "project_missing" | "policy_blocked" | "connection_error")
-  | ("authentication_required" | "authentication_expired" | "insufficient_permissions")
-  | ("provider_unsupported" | "ready");
+  | "disabled"
+  | "scope_excluded"
+  | "project_missing"
+  | "policy_blocked"
+  | "connection_error"
+  | "authentication_required"
+  | "authentication_expired"
+  | "insufficient_permissions"
+  | "provider_unsupported"
+  | "ready";
 
 /** The connection is signed in, but its credential can't be read now. */
 export const MCP_VAULT_LOCKED_READINESS = "Security vault is locked";
@@ -55,18 +67,17 @@ export interface McpToolSummary {
   automaticReadAvailable?: true;
 }
 
-/** What the settings pages know of an outside server. It never holds a credential. */
-export interface McpConnectionSummary extends McpReadiness {
+/** An outside server, as far as it is stored and shown alike. */
+export interface McpConnection {
   id: string;
   name: string;
   transport: McpTransport;
-  enabled: boolean;
+  /** For "http". */
+  url: string | null;
   projectId: string | null;
+  enabled: boolean;
   /** The secret that holds the credential. */
   tokenName: string | null;
-  /** The program's name without its folder. */
-  commandName: string | null;
-  url: string | null;
   /** Null for a server that was added by hand. */
   serviceId: string | null;
   nickname: string;
@@ -76,6 +87,12 @@ export interface McpConnectionSummary extends McpReadiness {
   scopesSelected: boolean;
   authState: McpAuthState;
   lastError: string;
+}
+
+/** What the settings pages know of an outside server. It never holds a credential. */
+export interface McpConnectionSummary extends McpConnection, McpReadiness {
+  /** The program's name without its folder. */
+  commandName: string | null;
   credentialReady: boolean;
   /** The name by which agents address the connection. */
   agentVisibleName: string;

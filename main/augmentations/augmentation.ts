@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { request } from "../../base/http-request";
 import { createJsonStore } from "../../base/json-store";
 import { createSerialQueue } from "../../base/serial-queue";
-import type { JevResult, JevSettingsView } from "../../common/augmentation";
+import type { JevResult, JevSettings, JevSettingsView } from "../../common/augmentation";
 import type { Keyring } from "../security/keyring";
 import { isMcpCredentialChunkName } from "../security/keyring-payloads";
 import { withSecrets } from "../security/with-secrets";
@@ -10,7 +10,6 @@ import { redactTask } from "./decision-context";
 import {
   applyJevSave,
   DEFAULT_CONFIG,
-  type JevConfig,
   parseJevSavePayload,
   parseJevTestPayload,
   parseStoredJev,
@@ -49,22 +48,22 @@ export function createAugmentationSession(input: AugmentationInputs) {
   const { userDataRoot, keyring, address, openExternal, timeoutMs = JEV_TIMEOUT_MS } = input;
   const docsUrl = `${address}/introduction`;
   const inTurn = createSerialQueue();
-  const store = createJsonStore<JevConfig>({
+  const store = createJsonStore<JevSettings>({
     path: join(userDataRoot, "agent-augmentations.json"),
     parse: parseStoredJev,
     empty: () => DEFAULT_CONFIG,
     serialize: storedJev,
     blankIsEmpty: true,
   });
-  let known: JevConfig | undefined;
+  let known: JevSettings | undefined;
 
-  async function read(): Promise<JevConfig> {
+  async function read(): Promise<JevSettings> {
     known ??= await store.load();
     return known;
   }
 
   /** False when the disk doesn't take it. */
-  async function write(config: JevConfig): Promise<boolean> {
+  async function write(config: JevSettings): Promise<boolean> {
     try {
       known = await store.update(() => config);
       return true;
@@ -138,7 +137,7 @@ export function createAugmentationSession(input: AugmentationInputs) {
 
   /** Answers why it failed, if it did. What Jev says is not read. */
   async function callJev(
-    { credentialRef, model }: JevConfig,
+    { credentialRef, model }: JevSettings,
     state: object,
   ): Promise<string | undefined> {
     if (!keyring().isUnlocked()) return "Unlock the Keyring before using Jev.";
@@ -179,13 +178,13 @@ export function createAugmentationSession(input: AugmentationInputs) {
   };
 }
 
-const answered = (config: JevConfig): JevConfig => ({
+const answered = (config: JevSettings): JevSettings => ({
   ...config,
   status: "connected",
   detail: SUCCESS,
 });
 
-const failed = (config: JevConfig, detail: string): JevConfig => ({
+const failed = (config: JevSettings, detail: string): JevSettings => ({
   ...config,
   status: "error",
   detail,

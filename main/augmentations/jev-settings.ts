@@ -5,23 +5,13 @@ import {
   type JevMode,
   type JevModel,
   type JevSavePatch,
-  type JevStatus,
+  type JevSettings,
   type JevTestRequest,
   secretNameOf,
 } from "../../common/augmentation";
 import { isBoolean, isOneOf, isPlainObject, isString } from "../../common/checks";
 
-export interface JevConfig {
-  enabled: boolean;
-  /** The name of a global secret; may be empty. */
-  credentialRef: string;
-  model: JevModel;
-  mode: JevMode;
-  status: JevStatus;
-  detail: string;
-}
-
-export const DEFAULT_CONFIG: JevConfig = {
+export const DEFAULT_CONFIG: JevSettings = {
   enabled: false,
   credentialRef: "typesafe-jev",
   model: "jev-latest",
@@ -31,7 +21,7 @@ export const DEFAULT_CONFIG: JevConfig = {
 };
 
 /** What the file holds; whatever is strange in it stands for the usual. */
-export function parseStoredJev(value: unknown): JevConfig {
+export function parseStoredJev(value: unknown): JevSettings {
   const stored = isPlainObject(value) ? value.jev : undefined;
   if (!isPlainObject(stored)) return DEFAULT_CONFIG;
   const { enabled, credential_ref, model, mode, status, detail } = stored;
@@ -47,20 +37,20 @@ export function parseStoredJev(value: unknown): JevConfig {
   });
 }
 
-export function storedJev(config: JevConfig): unknown {
+export function storedJev(config: JevSettings): unknown {
   const { enabled, credentialRef, model, mode, status, detail } = config;
   return { jev: { enabled, credential_ref: credentialRef, model, mode, status, detail } };
 }
 
 /** Status and switch follow from whether there is a credential. */
-function settled(config: JevConfig): JevConfig {
+function settled(config: JevSettings): JevSettings {
   if (config.credentialRef === "") {
     return { ...config, enabled: false, status: "not_configured", detail: "" };
   }
   return config.status === "not_configured" ? { ...config, status: "configured" } : config;
 }
 
-export function applyJevSave(config: JevConfig, patch: JevSavePatch): JevConfig {
+export function applyJevSave(config: JevSettings, patch: JevSavePatch): JevSettings {
   const { enabled = config.enabled, model = config.model, mode = config.mode } = patch;
   const credentialRef = secretNameOf(patch.credentialRef ?? config.credentialRef);
   const isOther = credentialRef !== config.credentialRef;

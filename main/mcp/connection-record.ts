@@ -14,7 +14,7 @@ import {
   MCP_APPROVAL_MODES,
   MCP_AUTH_STATES,
   MCP_TOOL_ACTIONS,
-  type McpAuthState,
+  type McpConnection,
   type McpConnectionPolicy,
   type McpToolAction,
   type McpTransport,
@@ -61,27 +61,9 @@ export interface McpToolCatalogEntry {
 }
 
 /** An outside server as it is stored. Its credential is in the keyring alone. */
-export interface McpConnectionRecord {
-  id: string;
-  name: string;
-  transport: McpTransport;
+export interface McpConnectionRecord extends McpConnection {
   /** The program's full path and its arguments, for "stdio". */
   command: string[] | null;
-  /** For "http". */
-  url: string | null;
-  projectId: string | null;
-  enabled: boolean;
-  /** The secret that holds the credential. */
-  tokenName: string | null;
-  /** Only for a connection that was made from the catalog. */
-  serviceId: string | null;
-  nickname: string;
-  alias: string;
-  allProjects: boolean;
-  scopes: string[];
-  scopesSelected: boolean;
-  authState: McpAuthState;
-  lastError: string;
   lastCheckedAt?: string;
   discoveredToolCount?: number;
   toolCatalog: McpToolCatalogEntry[];
@@ -185,7 +167,7 @@ export function parseConnectionRecord(value: unknown): McpConnectionRecord {
 export function newConnection(
   fields: Pick<
     McpConnectionRecord,
-    ("id" | "name" | "transport" | "command" | "url") | ("projectId" | "enabled" | "tokenName")
+    "id" | "name" | "transport" | "command" | "url" | "projectId" | "enabled" | "tokenName"
   >,
 ): McpConnectionRecord {
   const { id, name, transport, command, url, projectId, enabled, tokenName } = fields;
