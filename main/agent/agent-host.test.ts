@@ -79,7 +79,7 @@ const PHASES: [phase: string, inputs: (pause: Pause) => Partial<AgentHostInputs>
   ["outside servers start", (pause) => ({ prepareMcp: () => pause.start() }), []],
   ["the broker starts", (pause) => ({ openBroker: () => pause.start() }), []],
   ["knowledge is looked for", (pause) => ({ knowledgePaths: () => pause.here([]) }), []],
-  ["the memory is asked", (pause) => ({ memoryPreamble: () => pause.here("") }), []],
+  ["the memory is asked", (pause) => ({ memoryPreamble: () => pause.here({ preamble: "" }) }), []],
   [
     "the policy is read",
     (pause) => ({
@@ -338,7 +338,7 @@ test("a chat that takes over from another runs one turn, whoever finds it first"
 });
 
 test("memory is asked with the user's own words, without the attached files", async () => {
-  const memoryPreamble = vi.fn(async () => "");
+  const memoryPreamble = vi.fn(async () => ({ preamble: "" }));
   const text = attachmentPayload("Continue", [
     { id: "", path: "/a/b.md", label: "b", image: false },
   ]);

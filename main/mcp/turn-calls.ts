@@ -1,5 +1,6 @@
 import type { AgentNotice } from "../../common/agent-events";
 import { resolvedMcpPolicyRows } from "../../common/mcp-policy-rows";
+import type { McpTurn } from "../agent/turns/agent-host-inputs";
 import type { ApprovalBroker, ApprovalRequest } from "../security/approval-broker";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
 import { classifyMaterial } from "../security/protected-material";
@@ -11,7 +12,6 @@ import type { LiveChecks } from "./proxy/call-gate";
 import { isEligible } from "./readiness";
 import { createResultCheck } from "./results/result-check";
 import type { McpAutoReadState } from "./tools/tool-action";
-import type { McpTurn } from "./turn-session";
 import { uploadFile } from "./upload/file-upload";
 import { grantUpload } from "./upload/upload-grant";
 import type { UploadTransport } from "./upload/upload-transport";

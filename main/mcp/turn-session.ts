@@ -1,9 +1,8 @@
 import type { AgentNotice } from "../../common/agent-events";
-import type { AgentMode } from "../../common/agent-status";
 import { isOneOf } from "../../common/checks";
 import { providerSupportsExternalMcp } from "../../common/mcp-services";
 import { PROVIDER_IDS } from "../../common/settings";
-import type { AcpMcpIdentity, McpTurnSession } from "../agent/turns/agent-host-inputs";
+import type { McpTurn, McpTurnSession } from "../agent/turns/agent-host-inputs";
 import { formatMcpGuidance } from "./agent-guidance";
 import { type AttachmentsInput, attachServers, type McpAttachments } from "./attachments";
 import { UNKNOWN_TOOLS } from "./client/tool-list";
@@ -13,20 +12,6 @@ import { openMcpEndpoint } from "./proxy/endpoint";
 import { isEligible, type McpListContext } from "./readiness";
 import { MCP_NOT_RUN, MCP_UNAVAILABLE, MCP_VAULT_LOCKED } from "./results/refusal-texts";
 import type { Discovery } from "./tool-catalog";
-
-/** What the agent host tells of the turn that needs a session. */
-export interface McpTurn {
-  conversationId: string;
-  turnId: number;
-  providerId: string;
-  mode: AgentMode;
-  identity: AcpMcpIdentity;
-  /** Aborted as soon as the turn is over. */
-  signal: AbortSignal;
-  onDispatch(toolName: string): void;
-  /** What the turn waits for, in one line for the user. */
-  onPhase(phase: string): void;
-}
 
 interface TurnSessionsInput {
   loadConnections(): Promise<readonly McpConnectionRecord[]>;

@@ -43,6 +43,19 @@ export interface AcpMcpIdentity {
   workspaceServer: string;
 }
 
+/** A turn that is to reach outside servers. */
+export interface McpTurn extends TurnIdentity {
+  providerId: string;
+  mode: AgentMode;
+  identity: AcpMcpIdentity;
+  /** Aborted as soon as the turn is over. */
+  signal: AbortSignal;
+  /** The proxy has really run this tool. */
+  onDispatch(toolName: string): void;
+  /** What the turn waits for, in one line for the user. */
+  onPhase(phase: string): void;
+}
+
 /** The outside servers of one turn. */
 export interface McpTurnSession extends Stoppable {
   tools?(): McpToolDescriptor[] | undefined;
@@ -135,20 +148,7 @@ export interface AgentHostInputs {
     question: TurnIdentity & { providerId: string; text: string; signal: AbortSignal },
   ): Promise<boolean>;
 
-  prepareMcp?(
-    projectId: string | null,
-    turn: TurnIdentity & {
-      providerId: string;
-      mode: AgentMode;
-      identity: AcpMcpIdentity;
-      /** Aborted as soon as the turn is over. */
-      signal: AbortSignal;
-      /** The proxy has really run this tool. */
-      onDispatch(toolName: string): void;
-      /** What the turn waits for, in one line for the user. */
-      onPhase(phase: string): void;
-    },
-  ): Promise<McpTurnSession | null>;
+  prepareMcp?(projectId: string | null, turn: McpTurn): Promise<McpTurnSession | null>;
   createMcpReleaseLedger?(input: { onTrip(toolName: string): void }): McpReleaseLedger;
   /** An agent's "unknown server" becomes the user's "locked". */
   normalizeLockedMcpText?(text: string): string;
@@ -160,7 +160,7 @@ export interface AgentHostInputs {
     projectId: string | null;
     safeguard: SafeguardVerdict;
     conversationHasHistory: boolean;
-  }): Promise<string | SuppliedMemory>;
+  }): Promise<SuppliedMemory>;
 
   chatgptPermission?(projectPath: string): Promise<ChatGptPermission>;
   openaiApiPermission?(projectPath: string): Promise<ChatGptPermission>;

@@ -198,12 +198,12 @@ async function loadMemory(
   { text, safeguard, conversationHasHistory }: TurnMessage,
   project: ExecutionProject | null,
 ): Promise<SuppliedMemory> {
-  const supplied = await memoryPreamble?.({
+  const supplied = memoryPreamble?.({
     // What is looked up leaves this machine: paths of attached files have no place in it.
     text: visibleUserText(text),
     projectId: project?.id ?? null,
     safeguard,
     conversationHasHistory,
-  }).catch(() => "");
-  return typeof supplied === "object" ? supplied : { preamble: supplied ?? "" };
+  });
+  return (await supplied?.catch(() => undefined)) ?? { preamble: "" };
 }
