@@ -8,7 +8,7 @@ import type {
 import type { ConversationHistory, ConversationView } from "../../common/conversations";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 import type { ProjectCapability } from "../../common/project-access";
-import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-requests";
+import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-payloads";
 import { createConversationLedger } from "./chats/conversation-ledger";
 import { createPlanActions, parsePlanAction } from "./plan-actions";
 import { createPlanKeeper } from "./plan-keeper";

@@ -1,47 +1,54 @@
-import {
-  AGENT_MODES,
-  type AgentConversationSendRequest,
-  type AgentSendRequest,
-  MAX_PROMPT_LENGTH,
-} from "../../common/agent-status";
-import { hasExactKeys, isOneOf, isRootId, isUuid } from "../../common/checks";
+import * as channels from "../../bridge/channels";
+import { isString } from "../../common/checks";
+import { payload } from "../core/payload";
+import { handle, ignored, passOn } from "../core/requests";
+import type { Services } from "../services";
+import { parseFocusGrant } from "./agent-payloads";
+import { createConversationNews } from "./chats/conversation-news";
 
-const REFUSAL = "Rejected agent request";
+const parseJobHistory = payload("Rejected job request", { jobId: isString });
 
-export function parseAgentSend(payload: unknown): AgentSendRequest {
-  if (hasExactKeys(payload, ["mode", "text"])) {
-    const { mode, text } = payload;
-    if (isOneOf(mode, AGENT_MODES) && isPrompt(text)) return { mode, text };
-  }
-  throw new Error(REFUSAL);
-}
+/** The agent host parses its payloads itself, so that every caller meets the same checks. */
+export function registerAgentHostRequests(services: Services): void {
+  const { projectRoots, requireAgentHost, requireJobs } = services;
+  const host = requireAgentHost;
 
-/** For everything that sends into a conversation named by the page. */
-export function parseAgentFollowUp(payload: unknown): AgentConversationSendRequest {
-  if (hasExactKeys(payload, ["conversationId", "mode", "text"])) {
-    const { conversationId, mode, text } = payload;
-    if (isUuid(conversationId)) return { conversationId, ...parseAgentSend({ mode, text }) };
-  }
-  throw new Error(REFUSAL);
-}
+  handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
+  handle(channels.AGENT_WORKSPACE_CHANNEL, ignored, () => host().workspace());
+  const whatIsNew = createConversationNews();
+  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (known) => {
+    const history = await host().history();
+    // Lines that came after the history that holds them would be shown twice.
+    services.sendAgentEvents();
+    return whatIsNew(history, known);
+  });
 
-export function parseOpenChat(payload: unknown): string {
-  if (hasExactKeys(payload, ["conversationId"]) && isUuid(payload.conversationId)) {
-    return payload.conversationId;
-  }
-  throw new Error(REFUSAL);
-}
+  handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {
+    const roots = await projectRoots.loadProjects();
+    if (!roots.some(({ id }) => id === rootId)) throw new Error("Rejected project update");
+    return host().focusGrant(rootId);
+  });
+  handle(channels.AGENT_CLEAR_FOCUS_CHANNEL, ignored, () => host().syncPrimary());
 
-export function parseFocusGrant(payload: unknown): string {
-  if (hasExactKeys(payload, ["rootId"]) && isRootId(payload.rootId)) return payload.rootId;
-  throw new Error(REFUSAL);
-}
+  handle(channels.AGENT_SEND_CHANNEL, passOn, (payload) => host().send(payload));
+  handle(channels.AGENT_FOLLOW_UP_CHANNEL, passOn, (payload) => host().followUp(payload));
+  handle(channels.AGENT_SAFEGUARD_CONTINUE_CHANNEL, passOn, (payload) =>
+    host().continueSafeguard(payload),
+  );
+  handle(channels.AGENT_SAFEGUARD_DISMISS_CHANNEL, ignored, () => host().dismissSafeguard());
+  handle(channels.AGENT_CANCEL_CHANNEL, ignored, () => host().cancel());
 
-function isPrompt(text: unknown): text is string {
-  return (
-    typeof text === "string" &&
-    text !== "" &&
-    text.length <= MAX_PROMPT_LENGTH &&
-    !text.includes("\0")
+  handle(channels.AGENT_NEW_CHAT_CHANNEL, ignored, () => host().newChat());
+  handle(channels.AGENT_OPEN_CHAT_CHANNEL, passOn, (payload) => host().openChat(payload));
+  handle(channels.AGENT_DELETE_CHAT_CHANNEL, passOn, (payload) => host().deleteChat(payload));
+
+  handle(channels.AGENT_BUILD_PLAN_CHANNEL, ignored, () => host().buildPlan());
+  handle(channels.AGENT_PLAN_ACTION_CHANNEL, passOn, (payload) => host().planAction(payload));
+  handle(channels.AGENT_PLAN_READ_CHANNEL, ignored, () => host().readPlan());
+  handle(channels.AGENT_DISMISS_PLAN_CTA_CHANNEL, ignored, () => host().dismissPlanCta());
+
+  handle(channels.JOBS_LIST_CHANNEL, ignored, services.listJobs);
+  handle(channels.JOBS_HISTORY_CHANNEL, parseJobHistory, ({ jobId }) =>
+    requireJobs().history(jobId),
   );
 }
