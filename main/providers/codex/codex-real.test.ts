@@ -3,9 +3,9 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, vi } from "vitest";
-import { attachmentPayload } from "../../common/user-display";
-import { codexTest, openRealCodex } from "../../test/fakes/codex-real";
-import { stdioServer } from "../../test/fakes/mcp-stdio";
+import { attachmentPayload } from "../../../common/user-display";
+import { codexTest, openRealCodex } from "../../../test/fakes/codex-real";
+import { stdioServer } from "../../../test/fakes/mcp-stdio";
 import {
   callTool,
   conversationIn,
@@ -16,10 +16,10 @@ import {
   runScript,
   say,
   searchTools,
-} from "../../test/fakes/openai-responses";
-import { isRunning } from "../../test/is-running";
-import { temporaryFolder } from "../../test/temporary-folder";
-import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
+} from "../../../test/fakes/openai-responses";
+import { isRunning } from "../../../test/is-running";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import type { AgentHostInputs } from "../../agent/turns/agent-host-inputs";
 
 vi.setConfig({ testTimeout: 120_000 });
 

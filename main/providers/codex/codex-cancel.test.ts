@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { openCodexStage } from "../../test/fakes/codex-stage";
+import { openCodexStage } from "../../../test/fakes/codex-stage";
 
 afterEach(() => void vi.useRealTimers());
 

@@ -3,11 +3,11 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
-import { openClaudeStage, realAgents } from "../../test/fakes/claude-account-stage";
-import type { ModelReply } from "../../test/fakes/claude-model";
-import { temporaryFolder } from "../../test/temporary-folder";
-import { deniedClaudePermission } from "../agent/turns/provider-permissions";
-import { createClaudeAccountSession } from "./acp/claude-account";
+import { openClaudeStage, realAgents } from "../../../test/fakes/claude-account-stage";
+import type { ModelReply } from "../../../test/fakes/claude-model";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import { deniedClaudePermission } from "../../agent/turns/provider-permissions";
+import { createClaudeAccountSession } from "./claude-account";
 
 const edit = (from: string, to: string) => ({
   name: "Edit",
