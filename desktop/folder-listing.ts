@@ -3,7 +3,7 @@ import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { createFolderProbe, untilDiskAnswers } from "../base/folder-probe";
-import type { FolderEntry, FolderListing } from "./window-questions";
+import type { FolderEntry, FolderListing } from "./window-operations";
 
 const FAILURES: Record<string, string> = {
   EACCES: "You may not look into this folder.",

@@ -6,7 +6,7 @@ import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
 import type { ClipboardContent } from "./layer-operations";
 import { createPageWorld } from "./page-world";
-import type { FileDialogRequest, WindowOperations } from "./window-questions";
+import type { FileDialogRequest, WindowOperations } from "./window-operations";
 
 export type FileQuestion = Omit<FileDialogRequest, "folder" | "places"> & {
   /** Without it, the dialog opens where the last file was chosen. */

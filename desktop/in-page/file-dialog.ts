@@ -1,4 +1,4 @@
-import type { FileDialogRequest, FolderListing } from "../window-questions";
+import type { FileDialogRequest, FolderListing } from "../window-operations";
 import markup from "./file-dialog.html";
 import { createFileList } from "./file-list";
 import { openOverlay } from "./overlay";

@@ -1,4 +1,4 @@
-import type { FolderEntry } from "../window-questions";
+import type { FolderEntry } from "../window-operations";
 
 const FOLDER_SHAPE = "M1.5 3.5h4.6l1.4 1.6h7v7.9h-13z";
 const FILE_SHAPE = "M3.5 1.5h5.6l3.4 3.4v9.6h-9z";

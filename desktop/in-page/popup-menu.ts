@@ -1,4 +1,4 @@
-import type { MenuRequest } from "../window-questions";
+import type { MenuRequest } from "../window-operations";
 import { openOverlay } from "./overlay";
 
 const EDGE = 4;

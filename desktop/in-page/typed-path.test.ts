@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import type { FolderListing } from "../window-questions";
+import type { FolderListing } from "../window-operations";
 import { completeTypedPath } from "./typed-path";
 
 const entry = (name: string, directory: boolean) => {

@@ -1,4 +1,4 @@
-import type { FolderEntry, FolderListing } from "../window-questions";
+import type { FolderEntry, FolderListing } from "../window-operations";
 
 /** Of either kind of path: the user may type slashes on Windows too. */
 export function splitPath(path: string): { folder: string; name: string } {

@@ -1,4 +1,4 @@
-import type { FolderListing, WindowOperations } from "../window-questions";
+import type { FolderListing, WindowOperations } from "../window-operations";
 import { clipboard } from "./clipboard";
 import { showFileDialog } from "./file-dialog";
 import { showMenu } from "./popup-menu";

@@ -2,8 +2,6 @@ import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
 import type { ClipboardContent } from "./layer-operations";
 
-/** What the main process asks the script that draws menus and file dialogs, and what it tells it. */
-
 export interface FileDialogRequest {
   kind: "open" | "folder" | "save";
   title: string;
@@ -41,6 +39,7 @@ export interface MenuRequest {
   entries: ContextMenuEntry[];
 }
 
+/** What the window layer asks the script that draws menus and file dialogs. */
 export interface WindowOperations {
   /** The chosen id, or null when the menu closes without a choice. */
   menu(request: MenuRequest): Promise<string | null>;
