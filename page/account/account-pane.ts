@@ -1,6 +1,7 @@
 import { type AccountState, type AccountStatus, isSignedIn } from "../../common/account";
 import { askConfirm } from "../shell/dialogs";
 import { elements } from "../shell/elements";
+import { looksLikeSecret } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 
 const STATE_LABELS: Record<AccountState, string> = {
@@ -96,7 +97,7 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
   }
 
   function say(text: string, place = parts.feedback) {
-    place.textContent = mayHoldToken(text) ? "" : text;
+    place.textContent = looksLikeSecret(text) ? "" : text;
   }
 
   /** One at a time. Only cancelling comes between, and then the cancelled one has no say any more. */
@@ -221,8 +222,4 @@ function canHaveFocus(element: Element | null): element is HTMLElement {
   return (
     element instanceof HTMLElement && element.checkVisibility() && !element.matches(":disabled")
   );
-}
-
-function mayHoldToken(text: string): boolean {
-  return /bearer\s+\S/i.test(text) || /eyJ[\w-]{8}|refresh_token|access_token/.test(text);
 }

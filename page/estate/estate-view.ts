@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../common/checks";
+import { parsedJson } from "../../common/json";
 
 export interface EstateRow {
   projectId: string;
@@ -30,7 +31,7 @@ export function needsAttention({ attention }: EstateRow): boolean {
 
 /** What the page shows of a snapshot. Whatever can't be read is left out. */
 export function readEstate(json: string): EstateView {
-  const snapshot = parseJson(json);
+  const snapshot = parsedJson(json);
   if (!isPlainObject(snapshot) || !Array.isArray(snapshot.projects)) return EMPTY_ESTATE;
   const rows = snapshot.projects
     .filter(isPlainObject)
@@ -46,14 +47,6 @@ export function readEstate(json: string): EstateView {
     .map(({ observedAt }) => observedAt)
     .sort((a, b) => b.localeCompare(a));
   return { rows, updated };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function readRow(project: Record<string, unknown>): EstateRow {

@@ -7,11 +7,15 @@ import { setChildren } from "../shell/set-children";
 import { type CardHooks, createConnectCard } from "./connect-card";
 import { groupMcpServices } from "./service-groups";
 
+type CatalogParts = ReturnType<typeof findCatalogParts>;
+const findCatalogParts = () =>
+  elements({ search: "input#mcp-catalog-search", host: "#mcp-catalog" });
+
 type Catalog = ReturnType<typeof createCatalog>;
 
 /** The hosted services. Their many cards are made when the user first comes to them. */
 export function mountMcpCatalog(hooks: CardHooks): Catalog {
-  const parts = elements({ search: "input#mcp-catalog-search", host: "#mcp-catalog" });
+  const parts = findCatalogParts();
   let catalog: Catalog | undefined;
   let latest: Parameters<Catalog["show"]> | undefined;
   const arrival = new IntersectionObserver(([entry]) => {
@@ -27,11 +31,6 @@ export function mountMcpCatalog(hooks: CardHooks): Catalog {
       catalog?.show(...shown);
     },
   };
-}
-
-interface CatalogParts {
-  search: HTMLInputElement;
-  host: HTMLElement;
 }
 
 /** Each card is made once: nothing typed there gets lost. */

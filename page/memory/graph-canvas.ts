@@ -1,8 +1,8 @@
 import type { MemoryGraph, MemoryGraphNode } from "../../common/memory-graph";
+import { svg } from "../shell/svg";
 import { GRAPH_HEIGHT, GRAPH_WIDTH, type GraphPoint } from "./graph-layout";
 import { isExpanded, isProjectNode, matchesNode } from "./graph-model";
 
-const SVG = "http://www.w3.org/2000/svg";
 const CHIP_RADIUS = 10;
 
 export interface GraphPicture {
@@ -26,8 +26,6 @@ interface CanvasHooks {
   onZoom(factor: number): void;
   onPan(x: number, y: number): void;
 }
-
-type Attributes = Record<string, string | number>;
 
 /** The graph's drawing, which the user moves and zooms. Neither draws it anew. */
 export function createGraphCanvas(host: HTMLElement, hooks: CanvasHooks) {
@@ -149,15 +147,4 @@ function chip(radius: number, isOpen: boolean) {
     svg("circle", { cx: x, cy: y, r: CHIP_RADIUS }),
     svg("text", { x, y: y + 4, "text-anchor": "middle" }, isOpen ? "⌄" : "›"),
   );
-}
-
-function svg<K extends keyof SVGElementTagNameMap>(
-  tag: K,
-  attributes: Attributes = {},
-  ...children: (Node | string)[]
-): SVGElementTagNameMap[K] {
-  const element = document.createElementNS(SVG, tag);
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
-  element.append(...children);
-  return element;
 }

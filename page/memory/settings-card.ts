@@ -1,6 +1,7 @@
 import { isSignedIn } from "../../common/account";
 import type { MemorySettingsAnswer, MemorySettingsView } from "../../common/memory-settings";
 import { elements } from "../shell/elements";
+import { settingsError } from "../shell/error-texts";
 
 const SAVE_FAILED = "Could not save.";
 const SIGN_IN_FAILED =
@@ -60,7 +61,7 @@ export function mountMemorySettings() {
     try {
       const { settings, message } = await operation();
       paint(settings);
-      line.textContent = safeMessage(message, fallback);
+      line.textContent = settingsError(message, fallback);
     } catch {
       if (shown) paint(shown);
       line.textContent = fallback;
@@ -113,11 +114,4 @@ export function mountMemorySettings() {
 
   void refresh();
   return { refresh };
-}
-
-/** Paths and long or broken texts say nothing to the user. */
-export function safeMessage(message: string, fallback: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-  const isFit = message !== "" && message.length <= 160 && !/[/\\\0-\x1f]/.test(message);
-  return isFit ? message : fallback;
 }

@@ -54,6 +54,6 @@ export function settingsError(raw: string, fallback: string): string {
   return isUnfit ? fallback : raw;
 }
 
-function looksLikeSecret(value: string): boolean {
-  return SECRET_MARKS.test(value) || WEB_TOKEN.test(value);
+export function looksLikeSecret(text: string): boolean {
+  return SECRET_MARKS.test(text) || WEB_TOKEN.test(text);
 }
