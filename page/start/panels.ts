@@ -1,5 +1,6 @@
 import type { ProjectSummary } from "../../common/projects";
 import type { AgentPanel } from "../chat/agent-panel";
+import type { Editor } from "../editor/mount-editor";
 import type { mountEstatePage } from "../estate/estate-page";
 import type { mountFiles } from "../files/files-panel";
 import type { mountKnowledge } from "../knowledge/knowledge-pane";
@@ -9,7 +10,6 @@ import type { mountManageScope } from "../scope/manage-scope";
 import type { mountSecurityPanels } from "../security/security-panels";
 import type { mountStatusStrip } from "../security/status-strip";
 import type { Shell } from "../shell/frame/shell";
-import type { PageEditor } from "./wire-editor";
 
 interface Refreshing {
   refresh(): unknown;
@@ -21,7 +21,7 @@ interface Refreshing {
  * never matters to a hook, and a panel that does not exist is simply not there.
  */
 export interface Panels {
-  editor?: PageEditor;
+  editor?: Editor;
   files?: ReturnType<typeof mountFiles>;
   knowledge?: ReturnType<typeof mountKnowledge>;
   manageScope?: ReturnType<typeof mountManageScope>;

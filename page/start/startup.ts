@@ -67,7 +67,7 @@ export async function startPage(): Promise<void> {
   wireKnowledge(panels);
   wireMcp(panels, workspace);
   wireTerminal(panels, workspace);
-  wireProviders(panels, workspace);
+  wireProviders(panels);
   wireMemory(panels);
   panels.augmentations = mountAugmentations();
   mountPlugins();

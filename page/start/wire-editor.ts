@@ -1,9 +1,7 @@
-import { type Editor, mountEditor } from "../editor/mount-editor";
+import { mountEditor } from "../editor/mount-editor";
 import type { EditorPreferenceCommit } from "./editor-preferences";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
-
-export type PageEditor = Editor;
 
 /** The centre of the window. Nearly every other panel opens files in it. */
 export function wireEditor(

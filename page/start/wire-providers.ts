@@ -10,10 +10,9 @@ import { mountVantormeter } from "../providers/usage-meter-card";
 import { gathered } from "../shell/gathered";
 import { createLatestRequest } from "../shell/latest-request";
 import type { Panels } from "./panels";
-import type { Workspace } from "./workspace";
 
 /** The page of the agent providers, and what of it the chat's pickers offer. */
-export function wireProviders(panels: Panels, _workspace: Workspace): void {
+export function wireProviders(panels: Panels): void {
   const latest = createLatestRequest();
   const nothing = { choices: [], selected: null };
   let snapshots: ProviderSnapshots = {};
