@@ -14,7 +14,7 @@ interface Launch {
 const LAST_DESCRIPTOR = 9;
 
 /**
- * The same program, started by a shell that tells the process guard of it and then becomes it.
+ * How to start a program by way of a shell that tells the process guard of it and then becomes it.
  * Nothing where that would make a difference to the program or to whoever starts it: no guard runs,
  * the system would refuse the program, or the shell would drop a part of the environment.
  */

@@ -61,7 +61,7 @@ export interface FileFilter {
   extensions: string[];
 }
 
-/** Every dialog belongs to a window, stands alone without one, and is cancelled when it closes. */
+/** A dialog without a window of its own is drawn in the one in front. It is cancelled when that closes. */
 export interface OpenFolderOptions {
   title: string;
   multiple?: boolean;

@@ -20,7 +20,7 @@ export function createTabSize(browser: BrowserSession, session: BrowserSession, 
     isBusy = false;
   }
 
-  /** The same for all tabs. */
+  /** All tabs share the one screen that the browser has. */
   async function setScreen({ sharpness, screenWidth, screenHeight }: TabSize) {
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
     const [screen] = screenInfos;

@@ -38,7 +38,7 @@ type Told = Pick<ScannedMemoryDocument, "title" | "summary"> & { project: string
 export type MemoryDocumentScan = ReturnType<typeof createMemoryDocumentScan>;
 
 /**
- * Finds the hand-offs, plans and blueprints below the memory roots. What a file says of itself is
+ * Finds the handoffs, plans and blueprints below the memory roots. What a file says of itself is
  * read again only when it has changed.
  */
 export function createMemoryDocumentScan() {
@@ -134,7 +134,7 @@ const FAMILIES: readonly Family[] = [
     folder: "handoff",
     maxDepth: 1,
     place({ name, relativePath, depth }) {
-      // In a project's own folder every file is a hand-off, whatever its ending.
+      // In a project's own folder every file is a handoff, whatever its ending.
       if (depth === 0 && !isMarkdown(name)) return undefined;
       const [folder = ""] = relativePath.split("/");
       return { project: depth === 0 ? "handoff" : folder, kind: "handoff", origin: "local" };

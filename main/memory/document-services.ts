@@ -16,7 +16,7 @@ interface MemoryRootsOptions {
 export interface MemoryDocumentServices {
   /** The folders that hold the documents of all projects. */
   memoryRoots(options?: MemoryRootsOptions): Promise<string[]>;
-  /** The hand-offs, plans and blueprints that lie there. */
+  /** The handoffs, plans and blueprints that lie there. */
   scanMemoryDocuments(options?: MemoryRootsOptions): Promise<ScannedMemoryDocument[]>;
   browseActiveMemory: ReturnType<typeof createMemoryBrowse>;
   /** The text of a document that was listed; null when there is none. */
