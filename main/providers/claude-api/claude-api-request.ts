@@ -4,7 +4,18 @@ import { outsideAddress } from "../../core/outside-addresses";
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 
 /** What went wrong with the service, in one line for the user. */
-export class ClaudeApiFailure extends Error {}
+export class ClaudeApiFailure extends Error {
+  constructor(
+    message: string,
+    /** The service doesn't take what it was sent, and would not the next time either. */
+    readonly isRefusal = false,
+  ) {
+    super(message);
+  }
+}
+
+/** A request that is malformed, or too long. */
+const REFUSALS = [400, 413];
 
 interface ClaudeApiQuestion {
   /** With its query. */
@@ -38,6 +49,8 @@ export async function askClaudeApi(question: ClaudeApiQuestion): Promise<WebAnsw
   if ("failure" in answer) throw new ClaudeApiFailure(texts.failed);
   const { status } = answer;
   if (status === 401 || status === 403) throw new ClaudeApiFailure(texts.rejected);
-  if (status < 200 || status > 299) throw new ClaudeApiFailure(texts.failed);
+  if (status < 200 || status > 299) {
+    throw new ClaudeApiFailure(texts.failed, REFUSALS.includes(status));
+  }
   return answer;
 }

@@ -233,15 +233,39 @@ test.each<[string, ApiAnswer[], string]>([
   ],
   ["an answer that can't be shown", [say("Bearer abc")], "Claude chat request failed."],
 ])("a turn fails at %s", async (_case, replies, text) => {
-  const { send, messages } = await open(replies);
+  const { send } = await open(replies);
   const workspace = {
     tools: [{ name: "read", description: "", input_schema: {} }],
     mutationTools: [],
     call: async () => ({ ok: true, content: "" }),
   };
   expect((await send({ workspace })).slice(-3)).toEqual(["finish: Failed", text, "failed"]);
+});
+
+test("the model gets what had no answer with the next message, but nothing that was too long", async () => {
+  const never = new Promise<ApiAnswer>(() => undefined);
+  const { send, messages } = await open([
+    say("Hi."),
+    never,
+    { status: 529, body: "" },
+    { status: 413, body: "" },
+  ]);
   await send();
-  expect(messages().at(-1)?.body.messages).toHaveLength(1);
+  const cancelled = new AbortController();
+  const turn = send({ text: "Name a river", signal: cancelled.signal });
+  await expect.poll(() => messages().length).toBe(2);
+  cancelled.abort();
+  await turn;
+  await send({ text: "In Asia" });
+  await send({ text: "Very long" });
+  await send({ text: "Try again" });
+  expect(messages().at(-1)?.body.messages).toEqual([
+    { role: "user", content: "Hello" },
+    { role: "assistant", content: "Hi." },
+    { role: "user", content: "Name a river" },
+    { role: "user", content: "In Asia" },
+    { role: "user", content: "Try again" },
+  ]);
 });
 
 test("after a turn with too many rounds the model knows what it has done", async () => {

@@ -195,17 +195,18 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
       signal,
       note,
     }).catch((error) => {
-      // Files may have changed, and the next message may be "Go on".
+      // The next message may be "Go on", and files may have changed.
       const done = safeReplyLines(notes.join("\n"), key).join("\n");
-      if (done !== "" && !released.aborted) remember(done);
+      const isRefusal = error instanceof ClaudeApiFailure && error.isRefusal;
+      if (!released.aborted && (done !== "" || !isRefusal)) remember(done);
       throw error;
     });
 
     turn.onActivity({ op: "phase", phase: "Writing response" });
     const lines = safeReplyLines(reply.text, key);
     const text = lines.join("\n");
-    if (reply.text !== "" && text.trim() === "") throw new ClaudeApiFailure(TURN_FAILED);
     remember(text);
+    if (reply.text !== "" && text.trim() === "") throw new ClaudeApiFailure(TURN_FAILED);
     for (const line of lines) turn.onText(line);
     turn.onUsage({ ...usage, modelId: model });
     return reply.isCutOff ? failTurn(turn, CUT_OFF) : "completed";
