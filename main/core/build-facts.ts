@@ -40,12 +40,12 @@ export const resourcesFolder = join(appFolder, "resources");
 
 /** The folder that the system keeps for applications' data of this user. */
 function applicationDataFolder(): string {
-  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
-  const { APPDATA, XDG_CONFIG_HOME } = process.env;
+  const { APPDATA, XDG_CONFIG_HOME: chosen } = process.env;
   if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData", "Roaming");
-  return XDG_CONFIG_HOME && isAbsolute(XDG_CONFIG_HOME)
-    ? XDG_CONFIG_HOME
-    : join(homedir(), ".config");
+  const isMac = process.platform === "darwin";
+  // The demo and the tests keep their data apart by it, on macOS too.
+  if (chosen && isAbsolute(chosen) && !(isMac && isPackaged)) return chosen;
+  return isMac ? join(homedir(), "Library", "Application Support") : join(homedir(), ".config");
 }
 
 /** Every store lies below this folder. A checkout never touches an installed build's stores. */
