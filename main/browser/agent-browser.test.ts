@@ -320,6 +320,59 @@ test("an agent answers the dialogs that it raises, before and after", async () =
   expect(answers[1]).toEqual([true, undefined]);
 });
 
+test("what the user has allowed on one page comes to nothing on the next", async () => {
+  const acts: unknown[] = [];
+  const browser = await openBrowser({
+    script: (name, ...values) => (name === "nameOf" ? "Send" : acts.push([name, ...values]) && ""),
+  });
+  const { call, card, policy, project, view } = browser;
+  policy.decision = "ask";
+  const path = join(project, "report.txt");
+  writeFileSync(path, "All is well.");
+  for (const [generation, args] of [
+    { ...CLICK },
+    { ...CLICK, op: "files", paths: [path] },
+    { op: "press", key: "Enter" },
+  ].entries()) {
+    knowFrames(browser);
+    const operated = call(CONTROL, { ...args, generation });
+    const { answer } = await card();
+    // The agent can look at the next page meanwhile: the same references are good there.
+    view.emit({ kind: "navigating" });
+    answer("allow");
+    expect(await operated).toMatchObject({ error_code: "stale_target" });
+  }
+  expect([acts, view.commands]).toEqual([[], []]);
+});
+
+test("leave to answer one dialog is none for the next", async () => {
+  const { call, card, view } = await openBrowser();
+  const first = view.ask("confirm", "Save the changes?");
+  const accepted = call(CONTROL, { op: "dialog", decision: "accept" });
+  const { answer, shown } = await card();
+  expect(shown).toMatchObject({ dialog: { message: "Save the changes?" } });
+  view.questions.at(-1)?.answer(false);
+  await first;
+  const second = vi.fn();
+  void view.ask("confirm", "Delete everything?").then(second);
+  answer("allow");
+  expect(await accepted).toMatchObject({ error_code: "stale_target" });
+  expect(second).not.toHaveBeenCalled();
+});
+
+const OTHER_TAB = "22222222-2222-4222-8222-222222222222";
+
+test("what an agent knows of one tab does nothing in another that the user has turned to", async () => {
+  const browser = await openBrowser();
+  const { call, host, sender } = browser;
+  await host.create(sender, OTHER_TAB);
+  host.attach(sender, OTHER_TAB);
+  await host.setGrant(sender, OTHER_TAB, { shared: true, control: true });
+  for (const tab of host.tabs()) tab.frameOrder = ["top"];
+  expect(await call(CONTROL, CLICK)).toMatchObject({ error_code: "stale_target" });
+  expect(await call(CONTROL, { ...CLICK, session: TAB })).toMatchObject({ ok: true });
+});
+
 test("keys reach the page with their numbers, and unknown ones are told", async () => {
   const { call, view } = await openBrowser();
   const press = (key: string) => call(CONTROL, { op: "press", key, generation: 0 });

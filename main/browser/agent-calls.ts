@@ -191,7 +191,7 @@ async function describeControl(
   { tool, args }: BrowserAgentCall,
   tab: BrowserTab,
   op: string,
-  { nameElement }: Operation,
+  { nameElement, dialog }: Operation,
   files: readonly AuthorizedUpload[],
 ): Promise<BrowserCard> {
   const { summary, shown } = describeCall(tool, tab, op);
@@ -200,7 +200,6 @@ async function describeControl(
     return { summary: `Browser navigate to ${url}`, shown: { ...shown, url } };
   }
   const name = await Promise.race([nameElement?.(), wait(NAME_MS, undefined, { ref: false })]);
-  const question = tab.dialogs.open();
   const details = {
     ...shown,
     ...(isString(args.element) && { element: args.element.slice(0, 40) }),
@@ -208,7 +207,7 @@ async function describeControl(
     ...(isString(args.value) && { value_characters: args.value.length }),
     ...(op === "press" && { key: args.key }),
     ...(op === "dialog" && { decision: args.decision }),
-    ...(op === "dialog" && question && { dialog: dialogView(question) }),
+    ...(dialog && { dialog: dialogView(dialog) }),
     ...(op === "files" && { files }),
   };
   if (op !== "files") return { summary, shown: details };

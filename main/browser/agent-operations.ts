@@ -1,6 +1,6 @@
 import { isOneOf, isString } from "../../common/checks";
 import { normalizeBrowserUrl } from "../../common/web-address";
-import type { ViewFrame } from "../../desktop/embedded-views";
+import type { ViewFrame, ViewQuestion } from "../../desktop/embedded-views";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
 import type { BrowserTab } from "./browser-views";
 import type { ElementAction, FrameSnapshot, PageElement } from "./in-page/page-elements";
@@ -23,8 +23,9 @@ export interface OperationInput {
 /** An operation whose arguments are in order. */
 export interface Operation {
   run(): Promise<Record<string, unknown>>;
-  /** For the user's card. */
+  /** For the user's card, like the dialog that is to be answered. */
   nameElement?(): Promise<string | undefined>;
+  dialog?: ViewQuestion | undefined;
 }
 
 const MAX_ELEMENTS = 500;
@@ -77,7 +78,13 @@ export async function prepareOperation(input: OperationInput): Promise<Operation
   }
   if (args.generation !== generation) throw stale();
   if (isOneOf(op, ["snapshot", "dom", "context"])) return { run: async () => ({ generation }) };
-  return prepareElementOperation(input, text("element"), text("value"), done);
+  // The user was asked about this page. Another may have taken its place until the answer.
+  async function requireSamePage() {
+    await requireRight();
+    if (tab.generation !== generation) throw stale();
+  }
+  const onSamePage = { ...input, requireRight: requireSamePage };
+  return prepareElementOperation(onSamePage, text("element"), text("value"), done);
 }
 
 function decideDialog({ tab, args, requireRight, op }: OperationInput, value: string): Operation {
@@ -86,10 +93,17 @@ function decideDialog({ tab, args, requireRight, op }: OperationInput, value: st
     throw invalid("Dialog decision must be accept or dismiss.");
   }
   if (value.length > MAX_DIALOG_CHARACTERS) throw invalid("Dialog text is too long.");
+  const { dialogs } = tab;
+  const dialog = dialogs.open();
   return {
+    dialog,
     async run() {
-      const { generation, dialogs } = tab;
+      const { generation } = tab;
       await requireRight();
+      // Somebody else has answered it, and the page may ask something worse by now.
+      if (dialog && dialogs.open() !== dialog) {
+        throw new ToolRefusal("stale_target", "The dialog was answered in the meantime.");
+      }
       dialogs.decide({ accept: decision === "accept", ...(value !== "" && { text: value }) });
       return { operation: op, generation, dialogDecision: decision, dialogText: value };
     },

@@ -4,6 +4,7 @@ import type {
   EmbeddedViews,
   ViewEvent,
   ViewOptions,
+  ViewQuestion,
 } from "../../desktop/embedded-views";
 
 export interface FakeView {
@@ -17,6 +18,8 @@ export interface FakeView {
   emit(event: ViewEvent): void;
   /** The page shows a dialog. Settles with what is answered. */
   ask(about: "alert" | "confirm" | "prompt", message: string): Promise<[boolean, string?]>;
+  /** Its dialogs, for a user who answers them. */
+  questions: ViewQuestion[];
 }
 
 interface FakeViewsInput {
@@ -57,6 +60,7 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
         isShown: false,
         isOpen: true,
         commands: [],
+        questions: [],
         emit(event) {
           for (const listener of listeners) listener(event);
         },
@@ -70,7 +74,9 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
               resolve([accept, text]);
               close();
             };
-            view.emit({ kind: "question", question: { about, message, answer, answered } });
+            const question = { about, message, answer, answered };
+            view.questions.push(question);
+            view.emit({ kind: "question", question });
           }),
       };
       made.set(options.id, view);
