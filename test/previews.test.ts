@@ -94,19 +94,26 @@ test("the window's shortcuts work in a preview, and close neither it nor the win
   expect(window.destroyed).toBe(false);
 });
 
-test("a frame of this machine's own server can't close the window either", async () => {
+test("a frame of this machine's own server can't close the window either, nor press its keys", async () => {
   const { page, window } = stage;
-  const address = `${await serveSite((_request, response) => response.end("text"))}allowed`;
+  const address = await serveSite((_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`text<script>onclick = () => {
+      const made = { key: "m", ctrlKey: true, bubbles: true };
+      document.body.dispatchEvent(new KeyboardEvent("keydown", made));
+    }</script>`);
+  });
   await page.evaluate((src) => {
     document.body.append(Object.assign(document.createElement("iframe"), { src }));
+    document.title = "";
     document.addEventListener("keydown", ({ key }) => {
-      document.title = key;
+      document.title += key;
     });
-  }, address);
+  }, `${address}allowed`);
   const inner = page.frameLocator("iframe").last().locator("body");
   await inner.click();
   for (const key of ["Control+w", "Control+p", "Control+k"]) await page.keyboard.press(key);
-  await expect.poll(() => page.title()).toBe("k");
+  await expect.poll(() => page.title()).toBe("wpk");
   expect(window.destroyed).toBe(false);
   await page
     .locator("iframe")

@@ -15,8 +15,8 @@ const report = (what: FrameReport) => vantorReport(JSON.stringify(what));
 const ACTIVITY_INTERVAL_MS = 5000;
 let lastActivity = -ACTIVITY_INTERVAL_MS;
 
-function reportActivity({ timeStamp }: Event) {
-  if (timeStamp - lastActivity < ACTIVITY_INTERVAL_MS) return;
+function reportActivity({ isTrusted, timeStamp }: Event) {
+  if (!isTrusted || timeStamp - lastActivity < ACTIVITY_INTERVAL_MS) return;
   lastActivity = timeStamp;
   report({ kind: "activity" });
 }
@@ -29,12 +29,13 @@ function isForWindow(event: KeyboardEvent) {
   return key === "Escape" || altKey || isForBrowser(event);
 }
 
+// The window takes what is reported for the user's own doing: what a script makes up is none of it.
 listenLast("keydown", (event) => {
-  if (!isForWindow(event)) return reportActivity(event);
+  if (!event.isTrusted || !isForWindow(event)) return reportActivity(event);
   const { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat } = event;
   report({ kind: "key", key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
 });
-addEventListener("pointerdown", () => report({ kind: "press" }), true);
+addEventListener("pointerdown", ({ isTrusted }) => isTrusted && report({ kind: "press" }), true);
 addEventListener("pointermove", reportActivity, { capture: true, passive: true });
 addEventListener("wheel", reportActivity, { capture: true, passive: true });
 
