@@ -16,8 +16,9 @@ export interface SearchHit {
   path: string;
   /** Counts from 1. */
   line: number;
+  /** Of a long line the part with the match. */
   text: string;
-  /** Where in the text the first match stands. Left out when it lies behind what is shown. */
+  /** Where in the text the first match stands. Left out when it lies too far behind the line's start. */
   match?: { start: number; end: number };
 }
 

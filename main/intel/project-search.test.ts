@@ -103,6 +103,11 @@ test.each(ENGINES)(
     expect(hits[0]?.match).toEqual({ start: 5, end: 7 });
     const { hits: byPattern } = await search("a.d", { regex: true });
     expect(byPattern[0]?.match).toEqual({ start: 9, end: 12 });
+
+    const long = makeFiles({ "long.txt": `${"é ".repeat(2000)}needle${" x".repeat(9000)}` });
+    const [hit] = (await searcher([long], env)("needle")).hits;
+    expect(hit?.text).toHaveLength(1000);
+    expect(hit?.text.slice(hit.match?.start, hit.match?.end)).toBe("needle");
   },
 );
 

@@ -6,6 +6,7 @@ import { compareNames, realFolder } from "../projects/root-jail";
 import {
   type FoundText,
   SEARCH_MATCH_CAP,
+  SEARCH_TEXT_CAP,
   type SearchedProject,
   type TextQuery,
 } from "./search-limits";
@@ -74,12 +75,19 @@ function inOrder(hits: readonly SearchHit[], projects: readonly SearchedProject[
   );
 }
 
+/** In front of a match that lies far behind the beginning of its line. */
+const LEAD_LENGTH = 100;
+
 /** So that the user sees the part of the line that was looked for. */
 function withPlaces(hits: readonly SearchHit[], query: TextQuery): SearchHit[] {
   const placeIn = placeFinder(query);
   return hits.map((hit) => {
     const place = placeIn(hit.text);
-    return place ? { ...hit, match: { start: place[0], end: place[1] } } : hit;
+    const [start, end] = place ?? [0, 0];
+    const from = end > SEARCH_TEXT_CAP ? Math.max(0, start - LEAD_LENGTH) : 0;
+    const text = hit.text.slice(from, from + SEARCH_TEXT_CAP);
+    const match = { start: start - from, end: Math.min(end - from, text.length) };
+    return { ...hit, text, ...(place && { match }) };
   });
 }
 

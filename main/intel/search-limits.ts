@@ -14,6 +14,8 @@ export const SEARCH_DIRECTORY_SCAN_CAP = 20_000;
 export const SEARCH_MATCH_CAP = 500;
 /** Of a hit's line, in UTF-16 units. */
 export const SEARCH_TEXT_CAP = 1000;
+/** Of a hit's line, as far as the place of the match is looked for. */
+export const SEARCH_LINE_BYTES = 8000;
 
 export interface SearchedProject {
   projectId: string;
@@ -24,6 +26,7 @@ export interface SearchedProject {
 export type TextQuery = Omit<SearchRequest, "projectId">;
 
 export interface FoundText {
+  /** With longer texts than are shown. */
   hits: SearchHit[];
   truncated: boolean;
 }

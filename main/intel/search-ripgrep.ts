@@ -5,13 +5,13 @@ import type { SearchHit } from "../../common/search";
 import {
   type FoundText,
   SEARCH_FILE_BYTE_LIMIT,
-  SEARCH_TEXT_CAP,
+  SEARCH_LINE_BYTES,
   type SearchedProject,
   type TextQuery,
 } from "./search-limits";
 
-/** No character takes more bytes for each of its UTF-16 units, so this much holds what is shown. */
-const SHOWN_BYTES = 3 * SEARCH_TEXT_CAP;
+/** Behind the beginning of a long line stands a notice, and that may end before a whole character. */
+const NOTICE_ROOM = 100;
 
 /**
  * Asks for plain lines, each with no more than its beginning: a record in JSON lists every match,
@@ -34,7 +34,7 @@ function searchArgs(query: TextQuery): string[] {
     "--max-filesize",
     String(SEARCH_FILE_BYTE_LIMIT),
     "--max-columns",
-    String(SHOWN_BYTES),
+    String(SEARCH_LINE_BYTES),
     "--max-columns-preview",
     ...(query.matchCase ? [] : ["-i"]),
     ...(query.wholeWord ? ["-w"] : []),
@@ -125,7 +125,7 @@ function parseHit(path: Buffer, record: Buffer): Omit<SearchHit, "projectId"> | 
   if (!isUtf8(path) || !isUtf8(record)) return undefined;
   const textStart = record.indexOf(":") + 1;
   const line = Number.parseInt(record.toString("latin1", 0, textStart), 10);
-  const text = record.toString("utf8", textStart, textStart + SHOWN_BYTES + 1);
+  const textEnd = textStart + SEARCH_LINE_BYTES - NOTICE_ROOM;
   return {
     // A notice about the binary file before it may stand in front, on a line of its own.
     path:
@@ -134,6 +134,6 @@ function parseHit(path: Buffer, record: Buffer): Omit<SearchHit, "projectId"> | 
         .split(/(?:^|\n)\.\//)
         .at(-1) ?? "",
     line,
-    text: text.replace(/\r$/, "").slice(0, SEARCH_TEXT_CAP),
+    text: record.toString("utf8", textStart, textEnd).replace(/\r$/, ""),
   };
 }

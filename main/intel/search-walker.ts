@@ -7,8 +7,8 @@ import {
   SEARCH_DIRECTORY_SCAN_CAP,
   SEARCH_FILE_BYTE_LIMIT,
   SEARCH_FILE_SCAN_CAP,
+  SEARCH_LINE_BYTES,
   SEARCH_MATCH_CAP,
-  SEARCH_TEXT_CAP,
   type SearchedProject,
   type TextQuery,
 } from "./search-limits";
@@ -61,7 +61,7 @@ export async function walkerSearch(
         truncated = true;
         return;
       }
-      const text = line.slice(0, SEARCH_TEXT_CAP);
+      const text = line.slice(0, SEARCH_LINE_BYTES);
       hits.push({ projectId, path: relativePath, line: index + 1, text });
     }
   }
