@@ -7,7 +7,8 @@ import { basename } from "node:path";
 /**
  * A shell script with the packed application behind it. It unpacks itself once for each build. With
  * `--unpack` it does no more than that, so that the Vantor which loads it finds out whether it can.
- * What other builds have unpacked goes when none of them runs any longer.
+ * What other builds have unpacked goes when none of them runs any longer. While a build is unpacked,
+ * its folder has a hidden name: another one that starts meanwhile must leave it alone.
  */
 const STARTER = `#!/bin/sh
 set -e
@@ -16,15 +17,18 @@ home=\${XDG_DATA_HOME:-$HOME/.local/share}/vantor
 APPDIR=$home/BUILD
 if [ ! -d "$APPDIR" ]; then
   mkdir -p "$home"
-  fresh=$(mktemp -d "$home/BUILD-XXXXXX")
+  fresh=$(mktemp -d "$home/.BUILD-XXXXXX")
   trap 'rm -rf "$fresh"' EXIT
   tail -n +LINES "$APPIMAGE" | tar -xz -C "$fresh"
   mv -T "$fresh" "$APPDIR" || [ -d "$APPDIR" ]
 fi
 [ "$1" != --unpack ] || exit 0
-(for other in "$home"/*; do
-  [ "$other" = "$APPDIR" ] || ls -l /proc/[0-9]*/exe | grep -qF "$other/" || rm -rf "$other"
-done &) 2>/dev/null
+({
+  for other in "$home"/*; do
+    [ "$other" = "$APPDIR" ] || ls -l /proc/[0-9]*/exe | grep -qF "$other/" || rm -rf "$other"
+  done
+  find "$home" -maxdepth 1 -name '.*-*' -cmin +60 -exec rm -rf {} +
+} &) 2>/dev/null
 export APPIMAGE APPDIR
 exec "$APPDIR/node" --enable-source-maps "$APPDIR/out/main/main.mjs" "$@"
 `;

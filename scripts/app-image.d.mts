@@ -1,0 +1,1 @@
+export function makeAppImage(application: string, version: string, file: string): Promise<void>;
