@@ -31,6 +31,10 @@ function slot(state: LanguageSlotState, changes: Partial<LanguageSlotStatus>): L
 
 async function openCards(first: LanguageSlotStatus) {
   const snapshot: LanguageServicesSnapshot = { acquisition: "PATH", slots: [first] };
+  /** Nobody tells the window of it. */
+  function install(found: LanguageSlotStatus) {
+    snapshot.slots = [found];
+  }
   async function change(next: LanguageSlotStatus) {
     snapshot.slots = [next];
     await stage.push("vantor:lsp:status", { state: "running", slot: "php" });
@@ -58,6 +62,7 @@ async function openCards(first: LanguageSlotStatus) {
   await page.waitForSelector("[data-slot]");
   return {
     ...stage,
+    install,
     change,
     chosenFiles,
     title: () => page.textContent("[data-slot] h4"),
@@ -94,6 +99,17 @@ test("offers what can be done in each state, and keeps a path that is being type
   await page.press("[data-slot] input", "Enter");
   await expect.poll(title).toBe("PHP — stopped");
   await expect.poll(() => page.textContent("#language-status")).toBe("PHP override saved.");
+});
+
+test("finds a server that the user has installed meanwhile", async () => {
+  const { page, install, title } = await openCards(slot("missing", { path: "" }));
+  await expect.poll(title).toBe("PHP — missing");
+  install(slot("stopped", {}));
+  await page.hover("[data-slot]");
+  await expect.poll(title).toBe("PHP — stopped");
+  install(slot("missing", { path: "" }));
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await expect.poll(title).toBe("PHP — missing");
 });
 
 test("puts the chosen program into its card, and tells why none could be chosen", async () => {

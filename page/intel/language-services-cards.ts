@@ -27,6 +27,8 @@ export function mountLanguageServices(projectId: () => string | null) {
   });
   const { languageServices } = vantor;
   const latest = createLatestRequest();
+  /** What the cards show, as text. */
+  let shown = "";
 
   function tell(text: string, isError = false) {
     note.textContent = text;
@@ -42,6 +44,7 @@ export function mountLanguageServices(projectId: () => string | null) {
     const slot = focused?.closest<HTMLElement>("[data-slot]")?.dataset.slot;
     // A path that is being typed must not be lost.
     if (slot && focused instanceof HTMLInputElement && isTyped(focused)) return;
+    shown = JSON.stringify(snapshot);
     const place = controlsOf(slot).indexOf(focused as HTMLElement);
     groups.replaceChildren(
       ...GROUPS.flatMap(([group, heading]) => [
@@ -59,8 +62,19 @@ export function mountLanguageServices(projectId: () => string | null) {
     ...groups.querySelectorAll<HTMLElement>(`[data-slot="${slot}"] :is(input, button)`),
   ];
 
-  const refresh = () =>
-    latest(languageServices.status({ projectId: projectId() }), paint).catch(() => undefined);
+  const read = (show: (snapshot: LanguageServicesSnapshot) => void) =>
+    latest(languageServices.status({ projectId: projectId() }), show).catch(() => undefined);
+
+  const refresh = () => read(paint);
+
+  /** The user may have installed a server, as its card says, in a terminal here or elsewhere. */
+  function lookAgain() {
+    if (!acquisition.checkVisibility()) return;
+    void read((snapshot) => {
+      // A button that is being pressed must not be replaced for nothing.
+      if (JSON.stringify(snapshot) !== shown) paint(snapshot);
+    });
+  }
 
   async function save(slot: LanguageSlotId, field: HTMLInputElement) {
     const override = field.value;
@@ -158,6 +172,8 @@ export function mountLanguageServices(projectId: () => string | null) {
   }
 
   vantor.lsp.onStatus(() => void refresh());
+  window.addEventListener("focus", lookAgain);
+  groups.addEventListener("mouseenter", lookAgain);
   void refresh();
   return { refresh };
 }
