@@ -98,6 +98,17 @@ test("what belongs to other projects is left out also when the engine forgets to
   ]);
 });
 
+test("a document that is made to hold up the search for others' paths is read like any other", async () => {
+  writeOldDocuments(root, { "data/.md/workspace_index.sqlite": "" });
+  const body = `${"handoff/a/".repeat(100_000)} and so on`;
+  const library = async (): Promise<BridgeReply> => ({ ok: true, result: { document: { body } } });
+  const run = createMemoryTools({ engine: async () => ({ library }), userDataRoot: at("data") });
+  const startMs = performance.now();
+  const read = await run("memory_get", { project: "app", path: "a.md" }, [at("w/app")]);
+  expect(read.document).toEqual({ body });
+  expect(performance.now() - startMs).toBeLessThan(10_000);
+});
+
 test.each([
   ["memory_get", {}, "project is required"],
   ["memory_get", { project: "app", path: 7 }, "path is required"],

@@ -130,6 +130,8 @@ function withoutOthers(answer: unknown, project: string): unknown {
 
 function belongsToAnother(value: unknown, project: string): boolean {
   if (isString(value)) {
+    // The text of a document. On a long one the pattern could take minutes.
+    if (/\s/.test(value)) return false;
     const [, owner = project] = /^(?:\S*[/\\])?handoff[/\\]([^/\\\s]+)[/\\]\S+$/.exec(value) ?? [];
     return owner !== project;
   }
