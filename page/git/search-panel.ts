@@ -151,6 +151,7 @@ export function mountSearch(hooks: SearchHooks) {
 
   function hitRow(hit: SearchHit) {
     const { before, found, after } = snippetOf(hit);
+    const words = before.trimEnd();
     return el(
       "button",
       { type: "button", className: "search-hit", onclick: () => openHit(hit) },
@@ -158,7 +159,13 @@ export function mountSearch(hooks: SearchHooks) {
       el(
         "span",
         { className: "truncate" },
-        showDirectionControls(before),
+        el(
+          "span",
+          { className: "search-before cut-start truncate" },
+          el("bdi", { dir: "ltr" }, showDirectionControls(words)),
+        ),
+        // At its end the blank would change sides.
+        before.slice(words.length),
         el("mark", { className: "search-found" }, showDirectionControls(found)),
         showDirectionControls(after),
       ),
