@@ -373,6 +373,42 @@ test("what an agent knows of one tab does nothing in another that the user has t
   expect(await call(CONTROL, { ...CLICK, session: TAB })).toMatchObject({ ok: true });
 });
 
+test("a crash ends the calls that wait for the page, and none waits before it is loaded anew", async () => {
+  const begun = vi.fn(() => new Promise(() => undefined));
+  const browser = await openBrowser({ script: begun });
+  const { call, view } = browser;
+  knowFrames(browser);
+  const crashed = {
+    error_code: "execution_failed",
+    message: expect.stringContaining("has crashed"),
+  };
+  const clicked = call(CONTROL, CLICK);
+  await vi.waitUntil(() => begun.mock.calls.length > 0, PATIENCE);
+  view.emit({ kind: "crashed" });
+  expect(await clicked).toMatchObject(crashed);
+  expect(await call(LOOK, { op: "snapshot" })).toMatchObject(crashed);
+  expect(await call(LOOK, { op: "list" })).toMatchObject({ ok: true });
+  expect(await call(CONTROL, { op: "reload" })).toMatchObject({ ok: true });
+  view.emit({ kind: "navigating" });
+  begun.mockResolvedValue({ title: "", nodes: [] });
+  expect(await call(LOOK, { op: "snapshot" })).toMatchObject({ ok: true });
+});
+
+test("a snapshot is no longer than agents can take, and a frame keeps its name", async () => {
+  const node = (ref: string, role = "") => ({ ref, role });
+  const nodes = [node("el_1"), node("el_2", "x".repeat(2e6)), node("el_3")];
+  const { call, view } = await openBrowser({ script: () => ({ title: "T".repeat(5e6), nodes }) });
+  const look = async () => {
+    const { page } = await call(LOOK, { op: "snapshot" });
+    return { title: page.title.length, refs: page.nodes.map(({ ref }: { ref: string }) => ref) };
+  };
+  view.frames = ["top", "advertisement", "payment"];
+  const refs = ["f0:el_1", "f0:el_3", "f1:el_1", "f1:el_3", "f2:el_1", "f2:el_3"];
+  expect(await look()).toEqual({ title: 300, refs });
+  view.frames = ["top", "payment"];
+  expect((await look()).refs).toEqual(refs.filter((ref) => !ref.startsWith("f1")));
+});
+
 test("keys reach the page with their numbers, and unknown ones are told", async () => {
   const { call, view } = await openBrowser();
   const press = (key: string) => call(CONTROL, { op: "press", key, generation: 0 });

@@ -26,9 +26,14 @@ export interface Operation {
   /** For the user's card, like the dialog that is to be answered. */
   nameElement?(): Promise<string | undefined>;
   dialog?: ViewQuestion | undefined;
+  /** Of a frame within the page, which may be another site's. */
+  frameOrigin?(): Promise<string | undefined>;
 }
 
 const MAX_ELEMENTS = 500;
+/** Agents hang up on a tool that answers with 10 MB, and each answer is sent twice. */
+const MAX_SNAPSHOT_CHARACTERS = 1_000_000;
+const MAX_TITLE_CHARACTERS = 300;
 const MAX_VALUE_CHARACTERS = 20_000;
 const MAX_DIALOG_CHARACTERS = 4000;
 const MAX_KEY_CHARACTERS = 40;
@@ -121,7 +126,7 @@ async function prepareElementOperation(
   if (op !== "press" && element === "") {
     throw invalid("An element reference from the latest snapshot is required.");
   }
-  const { frame, reference } = await findFrame(tab, element);
+  const { frame, isTop, reference } = await findFrame(tab, element);
   await requirePage(tab);
   const hands = handsIn(frame, script, requireRight);
 
@@ -174,6 +179,7 @@ async function prepareElementOperation(
       return done;
     },
     ...(reference !== "" && { nameElement: () => hands.nameOf(reference) }),
+    ...(!isTop && { frameOrigin: hands.origin }),
   };
 }
 
@@ -202,7 +208,7 @@ async function requirePage({ view }: BrowserTab) {
 async function findFrame(
   { view, frameOrder }: BrowserTab,
   element: string,
-): Promise<{ frame: ViewFrame; reference: string }> {
+): Promise<{ frame: ViewFrame; isTop: boolean; reference: string }> {
   const [, at = "0", reference = ""] = /^(?:f(\d+):)?(el_\d+)$/.exec(element) ?? [];
   if (element !== "" && reference === "") {
     throw invalid("The element reference is not from a Vantor snapshot.");
@@ -210,7 +216,7 @@ async function findFrame(
   const frames = await view.frames();
   const frame = element === "" ? frames[0] : frames.find(({ id }) => id === frameOrder[Number(at)]);
   if (!frame) throw stale();
-  return { frame, reference };
+  return { frame, isTop: frame === frames[0], reference };
 }
 
 /** The page as the user sees it, with a reference for each element that matters. */
@@ -219,16 +225,23 @@ export async function collectSnapshot(
   script: Promise<string>,
 ): Promise<FrameSnapshot> {
   const frames = await tab.view.frames();
-  tab.frameOrder = frames.map(({ id }) => id);
+  // A frame keeps its place in the document: what was said of it before, to any chat, still holds.
+  const order = [...new Set([...tab.frameOrder, ...frames.map(({ id }) => id)])];
+  tab.frameOrder = order;
   const nodes: PageElement[] = [];
+  let room = MAX_SNAPSHOT_CHARACTERS;
   let top: FrameSnapshot | undefined;
   for (const [at, frame] of frames.entries()) {
     if (nodes.length >= MAX_ELEMENTS) break;
     const seen = await handsIn(frame, script).snapshot();
     if (at === 0) top = seen;
-    const named = (seen?.nodes ?? []).map((node) => ({ ...node, ref: `f${at}:${node.ref}` }));
-    nodes.push(...named.slice(0, MAX_ELEMENTS - nodes.length));
+    for (const node of (seen?.nodes ?? []).slice(0, MAX_ELEMENTS - nodes.length)) {
+      const { length } = JSON.stringify(node);
+      if (length > room) continue;
+      room -= length;
+      nodes.push({ ...node, ref: `f${order.indexOf(frame.id)}:${node.ref}` });
+    }
   }
   if (!top) throw new ToolRefusal("execution_failed", "The page could not be read. Try again.");
-  return { ...top, nodes };
+  return { ...top, title: top.title.slice(0, MAX_TITLE_CHARACTERS), nodes };
 }

@@ -8,7 +8,7 @@ import type { BrowserTab } from "./browser-views";
 const OBSERVE_TOOL = "vantor_browser";
 const CONTROL_TOOL = "vantor_browser_control";
 
-export type BrowserAction = "browser.observe" | "browser.navigate" | "browser.interact";
+type BrowserAction = "browser.observe" | "browser.navigate" | "browser.interact";
 
 const OBSERVING = ["list", "context", "snapshot", "dom", "console", "network", "sources", "source"];
 const NAVIGATING = ["navigate", "back", "forward", "reload"];
@@ -24,7 +24,7 @@ export function isControlCall(tool: string, op: string): boolean {
   return tool === CONTROL_TOOL || browserActionForOp(op) !== "browser.observe";
 }
 
-export interface GateFacts {
+interface GateFacts {
   tool: string;
   op: string;
   /** Of the turn that the call belongs to; none when no turn of that name is running. */
@@ -34,9 +34,13 @@ export interface GateFacts {
 }
 
 export const STOPPED = new ToolRefusal("TURN_CANCELLED", "The user stopped this chat.");
+const CRASHED = new ToolRefusal(
+  "execution_failed",
+  "The page has crashed. Reload it, then take a new snapshot.",
+);
 
 /** Why a call may not reach the page; nothing when it may. */
-export function browserToolRefusal(facts: GateFacts): ToolRefusal | undefined {
+function browserToolRefusal(facts: GateFacts): ToolRefusal | undefined {
   const { tool, op, grant, tab, decision } = facts;
   const isControl = isControlCall(tool, op);
   if (!grant) return blocked("This browser call does not belong to a running chat turn.");
@@ -63,7 +67,7 @@ export function browserToolRefusal(facts: GateFacts): ToolRefusal | undefined {
 const blocked = (message: string) => new ToolRefusal("POLICY_BLOCKED", message);
 
 /** What an answer other than "allow" means to the agent. */
-export function browserApprovalRefusal(outcome: ApprovalOutcome): ToolRefusal | undefined {
+function browserApprovalRefusal(outcome: ApprovalOutcome): ToolRefusal | undefined {
   if (outcome === "allow") return undefined;
   if (outcome === "cancelled") return STOPPED;
   return outcome === "block"
@@ -112,8 +116,8 @@ const LAST_WORD_MS = 2000;
 export type CallRight = ReturnType<typeof watchRight>;
 
 /**
- * The right of one call to reach the page. The user can take it back at any moment, and the turn can
- * end: then the call does too, and nothing that it has begun goes on.
+ * The right of one call to reach the page. The user can take it back at any moment, the turn can end
+ * and the page can crash: then the call ends too, and nothing that it has begun goes on.
  */
 export function watchRight(
   { decisionFor, approve }: GateInput,
@@ -125,13 +129,16 @@ export function watchRight(
   const over = new AbortController();
   const signals = [signal, over.signal, ...(grant ? [grant.signal] : [])];
   const ended = AbortSignal.any(signals);
+  /** Until it is loaded anew, a page that has crashed answers nothing. */
+  const needsPage = action !== "browser.navigate" && op !== "list" && op !== "context";
   const refusal = (decision: PolicyDecision) =>
-    browserToolRefusal({ tool, op, grant, tab: tab.grants, decision });
+    browserToolRefusal({ tool, op, grant, tab: tab.grants, decision }) ??
+    (needsPage && tab.hasCrashed ? CRASHED : undefined);
   const reason = () => refusal("allow") ?? STOPPED;
   const look = () => {
     if (refusal("allow")) over.abort();
   };
-  tab.onNarrowed.add(look);
+  tab.onLoss.add(look);
 
   async function require(): Promise<PolicyDecision> {
     const decision = await decisionFor(action);
@@ -164,7 +171,7 @@ export function watchRight(
     },
     /** The call is answered. */
     end(): void {
-      tab.onNarrowed.delete(look);
+      tab.onLoss.delete(look);
       over.abort();
     },
   };

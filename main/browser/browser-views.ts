@@ -13,11 +13,13 @@ export interface BrowserTab {
   readonly dialogs: PageDialogs;
   page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
   grants: BrowserGrants;
-  /** Called when the user takes something back, also by closing the tab. */
-  readonly onNarrowed: Set<() => void>;
+  /** Until the next document begins to load. */
+  hasCrashed: boolean;
+  /** Called when the user takes something back, also by closing the tab, and when the page crashes. */
+  readonly onLoss: Set<() => void>;
   /** Names the document: what an agent knows of it is void in the next, and in any other tab. */
   generation: number;
-  /** The frames of the last snapshot, by their ids: element references name them by their place. */
+  /** The document's frames in snapshots, by their ids: element references name them by their place. */
   frameOrder: string[];
   /** An agent has clicked there, and the page may open one window for it, as it may for the user. */
   mayOpenWindow: boolean;
@@ -25,7 +27,7 @@ export interface BrowserTab {
   loads: number;
 }
 
-export interface BrowserHostInput {
+interface BrowserHostInput {
   views: EmbeddedViews;
   hasDevTools?: boolean;
   emit(window: DesktopWindow, event: BrowserEvent): void;
@@ -59,9 +61,13 @@ export function createBrowserHost(input: BrowserHostInput) {
     return documents - 1;
   }
 
+  function tellLoss({ onLoss }: BrowserTab) {
+    for (const tell of [...onLoss]) tell();
+  }
+
   function narrow(tab: BrowserTab, grants: BrowserGrants) {
     tab.grants = grants;
-    for (const tell of [...tab.onNarrowed]) tell();
+    tellLoss(tab);
   }
 
   function tell(tab: BrowserTab, event: BrowserEvent) {
@@ -83,6 +89,10 @@ export function createBrowserHost(input: BrowserHostInput) {
       if (event.kind === "navigating") {
         tab.generation = nextGeneration();
         tab.frameOrder = [];
+        tab.hasCrashed = false;
+      } else if (event.kind === "crashed") {
+        tab.hasCrashed = true;
+        tellLoss(tab);
       } else if (event.kind === "state") {
         const { kind: _state, ...page } = event;
         tab.page = page;
@@ -150,7 +160,8 @@ function createTab(
     dialogs: createPageDialogs(view),
     page: { url: "", title: "", canGoBack: false, canGoForward: false },
     grants: { shared: false, control: false },
-    onNarrowed: new Set(),
+    hasCrashed: false,
+    onLoss: new Set(),
     generation,
     frameOrder: [],
     mayOpenWindow: false,

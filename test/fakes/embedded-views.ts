@@ -13,6 +13,8 @@ export interface FakeView {
   loaded: string[];
   isShown: boolean;
   isOpen: boolean;
+  /** The ids of its page's frames. */
+  frames: string[];
   /** Commands that change something, other than by scripts. */
   commands: { method: string; params: unknown }[];
   emit(event: ViewEvent): void;
@@ -59,6 +61,7 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
         loaded: [],
         isShown: false,
         isOpen: true,
+        frames: ["top"],
         commands: [],
         questions: [],
         emit(event) {
@@ -102,7 +105,7 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
         zoom: () => undefined,
         openDevTools: () => undefined,
         send: sender,
-        frames: async () => [{ id: "top", send: sender }],
+        frames: async () => view.frames.map((id) => ({ id, send: sender })),
         on(listener) {
           listeners.add(listener);
           return () => listeners.delete(listener);
