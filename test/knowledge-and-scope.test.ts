@@ -57,6 +57,9 @@ test("asks about agents' access one question at a time; Escape denies", async ()
   await page.keyboard.press("Escape");
   expect(await shown()).toBe("project 2");
   await setTime(120_000);
+  // Whoever goes on typing a text has not seen the question.
+  await page.keyboard.type("and then");
+  expect(await shown()).toBe("project 2");
   await page.keyboard.press("Escape");
   await expect.poll(shown).toBe("project 4");
   await push("vantor:project-access:cancel", "4");

@@ -45,6 +45,8 @@ function installPrompts(dialog: HTMLDialogElement) {
       button.title = isForbidden ? "Disabled by the global security policy" : "";
     }
     dialog.showModal();
+    // Not on a button: whoever goes on typing would press it.
+    dialog.focus();
     shownAt = performance.now();
   }
 
