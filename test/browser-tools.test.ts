@@ -150,10 +150,13 @@ test("an agent looks at a tab and operates it, as far as the user allows it", as
     snapshot,
     on("Photo", "files", { paths: [photo] }),
     snapshot,
+    { op: "files", paths: [photo], ...there },
     on("Help", "click"),
   );
   await allow("Browser fill on 127.0.0.1", { forAll: true });
   await allow("Browser upload of 1 file(s)");
+  // It would go to another site than the tab's.
+  await allow(", in a frame of localhost:");
   const answers = await work();
   expect(said(answers)).toEqual([
     "Hello Ada",

@@ -191,7 +191,7 @@ async function describeControl(
   { tool, args }: BrowserAgentCall,
   tab: BrowserTab,
   op: string,
-  { nameElement, dialog }: Operation,
+  { nameElement, dialog, frameOrigin }: Operation,
   files: readonly AuthorizedUpload[],
 ): Promise<BrowserCard> {
   const { summary, shown } = describeCall(tool, tab, op);
@@ -200,8 +200,13 @@ async function describeControl(
     return { summary: `Browser navigate to ${url}`, shown: { ...shown, url } };
   }
   const name = await Promise.race([nameElement?.(), wait(NAME_MS, undefined, { ref: false })]);
+  // What is typed or uploaded there goes to that site, and not to the one that the tab shows.
+  const frame = frameOrigin && (hostOf((await frameOrigin()) ?? "") || "an unknown site");
+  const isOther = frame !== undefined && frame !== shown.tab;
+  const within = isOther ? `, in a frame of ${frame}` : "";
   const details = {
     ...shown,
+    ...(isOther && { frame }),
     ...(isString(args.element) && { element: args.element.slice(0, 40) }),
     ...(name && { element_name: [...name].slice(0, MAX_NAME_CHARACTERS).join("") }),
     ...(isString(args.value) && { value_characters: args.value.length }),
@@ -210,7 +215,8 @@ async function describeControl(
     ...(dialog && { dialog: dialogView(dialog) }),
     ...(op === "files" && { files }),
   };
-  if (op !== "files") return { summary, shown: details };
+  if (op !== "files") return { summary: summary + within, shown: details };
   const place = shown.tab || "the shared tab";
-  return { summary: `Browser upload of ${files.length} file(s) on ${place}`, shown: details };
+  const upload = `Browser upload of ${files.length} file(s) on ${place}`;
+  return { summary: upload + within, shown: details };
 }

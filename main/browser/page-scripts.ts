@@ -4,6 +4,8 @@ import type { ElementAction, FrameSnapshot } from "./in-page/page-elements";
 
 /** Settles with nothing when the frame has gone, or is on its way to another document. */
 interface FrameHands {
+  /** "null" for a frame that belongs to no site. */
+  origin(): Promise<string | undefined>;
   snapshot(): Promise<FrameSnapshot | undefined>;
   nameOf(reference: string): Promise<string | undefined>;
   act(action: ElementAction, reference: string, value: string): Promise<string | undefined>;
@@ -42,6 +44,7 @@ export function handsIn(
   const ask = async (call: string, ...values: unknown[]) => (await evaluate(call, values))?.value;
 
   return {
+    origin: () => ask("origin"),
     snapshot: () => ask("snapshot"),
     nameOf: (reference) => ask("nameOf", reference),
     act: (...action) => ask("act", ...action),

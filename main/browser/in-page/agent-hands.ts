@@ -38,6 +38,8 @@ function createHands() {
 
   return {
     find,
+    /** Also for a frame that has no address of its own. */
+    origin: () => globalThis.origin,
     snapshot(): FrameSnapshot {
       const nodes: PageElement[] = [];
       for (const element of candidatesIn(document)) {
@@ -214,7 +216,7 @@ function setValue(element: Element, value: string) {
   for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-export type AgentHands = ReturnType<typeof createHands>;
+type AgentHands = ReturnType<typeof createHands>;
 
 declare global {
   var __vantorAgent: AgentHands | undefined;
