@@ -169,6 +169,13 @@ test("shows the status of the chosen project alone, and tells failures in plain 
   expect(await paths("#git-files")).toEqual(["lib.txt"]);
 });
 
+test("offers to stage what is not listed any more", async () => {
+  const status = { ...treeOf(changed("a.txt", "A.")), truncated: true };
+  const { page, text } = await openGitStage({ [STATUS]: () => status });
+  await expect.poll(() => text("#git-changes-label")).toBe("Changes (0)");
+  expect(await page.isEnabled("#git-stage-all")).toBe(true);
+});
+
 test("search shows the newest answer, grouped by file, and opens a hit at its line", async () => {
   const first = later<SearchResult>();
   const hit = (path: string, line: number, projectId = shop.id) => ({

@@ -94,10 +94,13 @@ export function createGitView(
     parts.changesLabel.textContent = `Changes (${counts.changes})`;
     parts.stagedLabel.textContent = `Staged (${counts.staged})`;
     parts.conflictsLabel.textContent = `Conflicts (${counts.conflicts})`;
-    parts.stageAll.disabled = isBusy || counts.changes === 0;
-    parts.stageAll.title = counts.changes > 0 ? "Stage All Changes" : "No changes to stage";
-    parts.unstageAll.disabled = isBusy || counts.staged === 0;
-    parts.unstageAll.title = counts.staged > 0 ? "Unstage All Changes" : "No staged changes";
+    // Those that are not listed may be of either kind.
+    const mayStage = counts.changes > 0 || tree?.truncated === true;
+    const mayUnstage = counts.staged > 0 || tree?.truncated === true;
+    parts.stageAll.disabled = isBusy || !mayStage;
+    parts.stageAll.title = mayStage ? "Stage All Changes" : "No changes to stage";
+    parts.unstageAll.disabled = isBusy || !mayUnstage;
+    parts.unstageAll.title = mayUnstage ? "Unstage All Changes" : "No staged changes";
     paintCommit();
     paintNotices();
     keepFocus();
