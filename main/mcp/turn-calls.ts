@@ -114,7 +114,7 @@ export function createTurnCalls(input: TurnCallsInput) {
           arguments: question.arguments,
           ...(perCall && { perCall }),
         };
-        return (await approvals.request(request, APPROVAL_MS, signal)) === "allow";
+        return approvals.request(request, APPROVAL_MS, signal);
       },
       uploadFile: (request, signal) => uploadFile(uploads, request, signal),
       onNotice: (notice) => input.onNotice(conversationId, notice),

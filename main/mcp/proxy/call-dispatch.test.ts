@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AgentNotice } from "../../../common/agent-events";
+import type { ApprovalOutcome } from "../../../common/approvals";
 import type { PolicyDecision } from "../../../common/settings";
 import type { McpAttachedTool } from "../attachments";
 import { type McpConnectionRecord, newConnection } from "../connection-record";
@@ -68,7 +69,11 @@ const DECISIONS: Record<string, PolicyDecision> = {
 };
 
 function open(change: Partial<DispatchInput> = {}, decisions: typeof DECISIONS = {}) {
-  const state = { record: linear(), decisions: { ...DECISIONS, ...decisions }, allow: true };
+  const state = {
+    record: linear(),
+    decisions: { ...DECISIONS, ...decisions },
+    answer: "allow" as ApprovalOutcome,
+  };
   const asked: ApprovalQuestion[] = [];
   const ran: string[] = [];
   const notices: AgentNotice[] = [];
@@ -98,7 +103,7 @@ function open(change: Partial<DispatchInput> = {}, decisions: typeof DECISIONS =
       checkResult: async () => undefined,
       async approve(question) {
         asked.push(question);
-        return state.allow;
+        return state.answer;
       },
       uploadFile: async () => ({ ok: true, text: "uploaded" }),
       onDispatch: () => undefined,
@@ -120,8 +125,10 @@ test("asks where a decision says so, and runs what the user has allowed", async 
   expect(asked).toEqual([]);
   expect(await call("save_issue")).toContain("save_issue ran");
   expect(asked).toMatchObject([{ action: "mcp.write", connection: "#_work", perCall: false }]);
-  state.allow = false;
+  state.answer = "block";
   expect(await call("list_issues")).toContain("declined");
+  state.answer = "timed_out";
+  expect(await call("list_issues")).toContain("still open");
   expect(ran).toEqual(["get_issue", "save_issue"]);
 });
 
@@ -175,7 +182,7 @@ test("an approval holds only for the tool as it was then", async () => {
     async approve() {
       const entry = { ...linear().toolCatalog[2], action: "mcp.unknown" as const };
       state.record = linear({ toolCatalog: [entry as (typeof state.record.toolCatalog)[0]] });
-      return true;
+      return "allow";
     },
   });
   expect(await call("save_issue")).toContain("changed while it was waiting");

@@ -1,4 +1,5 @@
 import type { AgentNotice } from "../../../common/agent-events";
+import type { ApprovalOutcome } from "../../../common/approvals";
 import type { McpToolAction } from "../../../common/mcp-connections";
 import type { McpCallResult, McpToolDescriptor } from "../../agent/turns/provider-adapter";
 import { approvalArguments } from "../../security/approval-text";
@@ -59,8 +60,7 @@ export interface DispatchInput extends Omit<GateInput, "isActive"> {
   /** As it was when the turn began. */
   autoRead: McpAutoReadState;
   checkResult: ResultCheck;
-  /** True when the user allows it. */
-  approve(question: ApprovalQuestion, signal: AbortSignal): Promise<boolean>;
+  approve(question: ApprovalQuestion, signal: AbortSignal): Promise<ApprovalOutcome>;
   uploadFile(request: McpUploadRequest, signal: AbortSignal): Promise<McpCallResult>;
   onDispatch(toolName: string): void;
   onNotice(notice: AgentNotice): void;
@@ -160,8 +160,9 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
       arguments: approvalArguments(args),
     };
     const phase = "proxy_approval";
-    const isAllowed = await input.approve(question, signal).catch(() => false);
-    if (!isAllowed) return { code: "approval_denied", phase };
+    const outcome = await input.approve(question, signal).catch(() => "block" as const);
+    if (outcome === "timed_out") return { code: "approval_open", phase };
+    if (outcome !== "allow") return { code: "approval_denied", phase };
     // The user may have taken long, and much may have changed.
     const second = await checkCall(tool, args, signal, first.saved);
     return "code" in second ? { ...second, phase } : second;

@@ -48,6 +48,9 @@ function refusalDetail(code: McpRefusalCode, action: McpToolAction, reason?: Mcp
       : " Vantor Broker policy blocks this action.";
   }
   if (code === "approval_denied") return " The approval request was declined.";
+  if (code === "approval_open") {
+    return " The user has not answered yet, and the approval card is still open in Vantor. Send the same request again to wait for the user's choice.";
+  }
   if (code === "session_inactive") return " This MCP session is no longer active.";
   return "";
 }
