@@ -15,7 +15,8 @@ export type McpRefusalCode =
   | "vault_locked"
   | "connection_not_authorized"
   | "policy_block"
-  | "approval_denied";
+  | "approval_denied"
+  | "approval_open";
 
 /** What holds a blocked tool back, so that the user can be told where to change it. */
 export type McpBlockReason =
