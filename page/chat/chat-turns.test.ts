@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { chatFor, emptyPanel } from "./chat-state";
-import { appendOutput, beginTurn, followingAnswer } from "./chat-turns";
+import { type ChatTurn, chatFor, emptyPanel } from "./chat-state";
+import { answersQuestions, appendOutput, beginTurn, followingAnswer } from "./chat-turns";
 
 const form = (id: string) =>
   `\`\`\`vantor-questions\n${JSON.stringify({ questions: [{ id, prompt: "Which?" }] })}\n\`\`\``;
@@ -43,4 +43,16 @@ test.each<[string, [message: string, reply: string][], string | undefined]>([
     appendOutput(chat, reply);
   }
   expect(followingAnswer(chat, asking)).toBe(expected);
+});
+
+test("a form stays open when the message behind it answers an earlier one", () => {
+  const chat = chatFor(emptyPanel(), "a");
+  const [first, second, late] = ["Hi", "Wait", answer("db")].map((message, index) => {
+    const turn = beginTurn(chat, message);
+    appendOutput(chat, [form("db"), form("name"), "Fine"][index] ?? "");
+    return turn;
+  }) as [ChatTurn, ChatTurn, ChatTurn];
+  expect(followingAnswer(chat, first)).toBe(answer("db"));
+  expect(followingAnswer(chat, second)).toBeUndefined();
+  expect(answersQuestions(chat, late)).toBe(false);
 });

@@ -168,7 +168,7 @@ export function followingAnswer(chat: ChatState, turn: ChatTurn): string | undef
   const set = questionsOf(turn);
   const [next, ...later] = chat.turns.slice(chat.turns.indexOf(turn) + 1);
   if (!set || !next) return undefined;
-  if (isAnswer(next)) return next.isPending ? undefined : next.message?.text;
+  if (isAnswerTo(chat, turn, next)) return next.isPending ? undefined : next.message?.text;
   const answer = later.find(({ message }) => message && answersSet(message.text, set));
   return answer?.isPending === false ? answer.message?.text : undefined;
 }
@@ -176,13 +176,25 @@ export function followingAnswer(chat: ChatState, turn: ChatTurn): string | undef
 /** An answer is shown with its questions, not as a message of its own. */
 export function answersQuestions(chat: ChatState, turn: ChatTurn): boolean {
   const before = chat.turns[chat.turns.indexOf(turn) - 1];
-  return before !== undefined && questionsOf(before) !== undefined && isAnswer(turn);
+  return (
+    before !== undefined && questionsOf(before) !== undefined && isAnswerTo(chat, before, turn)
+  );
 }
 
-/** Right behind questions: there a message that may not be kept was their answer. */
-function isAnswer({ message }: ChatTurn) {
+/**
+ * Of the message right behind questions. One that may not be kept was their answer; others may be the
+ * late answer to an earlier form.
+ */
+function isAnswerTo(chat: ChatState, asking: ChatTurn, { message }: ChatTurn): boolean {
   const text = message?.text ?? "";
-  return text === REDACTED || isAnswerPayload(text);
+  if (text === REDACTED) return true;
+  if (!isAnswerPayload(text)) return false;
+  const isMeant = (turn: ChatTurn) => {
+    const set = questionsOf(turn);
+    return set !== undefined && answersSet(text, set);
+  };
+  const earlier = chat.turns.slice(0, chat.turns.indexOf(asking));
+  return isMeant(asking) || !earlier.some(isMeant);
 }
 
 /** Stored turns that end without a question, as nearly all do: not to be read again at each drawing. */
