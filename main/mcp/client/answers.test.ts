@@ -43,9 +43,9 @@ test.each<[string, unknown, string | undefined]>([
     [{ type: "hologram" }, null, text],
     "[Unreadable MCP content omitted.]\n[Unreadable MCP content omitted.]\ndone",
   ],
-  ["no list", "done", undefined],
+  ["no list", undefined, "[Unreadable MCP content omitted.]"],
 ])("reads a result with %s", (_case, content, expected) => {
-  expect(readToolText({ content })?.text).toBe(expected);
+  expect(readToolText({ content }).text).toBe(expected);
 });
 
 const schema = {

@@ -12,14 +12,14 @@ const LINK_OMITTED = "[MCP resource link omitted.]";
 const UNREADABLE_OMITTED = "[Unreadable MCP content omitted.]";
 
 /**
- * Nothing for a result without a list of parts. One part that can't be read costs itself alone: the
- * tool has run, and an agent that hears of a failure would run it again.
+ * What can't be read costs itself alone, also when it is all that there is: the tool has run, and an
+ * agent that hears of a failure would run it again.
  */
-export function readToolText({ content }: Record<string, unknown>): ToolText | undefined {
-  if (!Array.isArray(content)) return undefined;
+export function readToolText({ content }: Record<string, unknown>): ToolText {
+  const parts = Array.isArray(content) ? content : [content];
   return {
-    text: content.map((part) => readPart(part) ?? UNREADABLE_OMITTED).join("\n"),
-    hasResource: content.some(isDocument),
+    text: parts.map((part) => readPart(part) ?? UNREADABLE_OMITTED).join("\n"),
+    hasResource: parts.some(isDocument),
   };
 }
 

@@ -27,15 +27,15 @@ export async function callMcpTool(
   try {
     const limits = { timeoutMs: CALL_MS, ...(signal && { signal }) };
     const result = await transport.request("tools/call", { name, arguments: args }, limits);
-    const answer = isPlainObject(result) ? readToolText(result) : undefined;
-    if (!answer) return failed(MCP_UNAVAILABLE);
+    if (!isPlainObject(result)) return failed(MCP_UNAVAILABLE);
+    const answer = readToolText(result);
     // Cut first, half of the secret could stay.
     const text = redact(answer.text);
     const isTooLarge = Buffer.byteLength(text) > MCP_RESULT_MAX_BYTES;
     if (isTooLarge && answer.hasResource) return failed(MCP_RESOURCE_TOO_LARGE);
     const bounded = boundMcpResultText(text);
     if (bounded === undefined) return failed(MCP_RESULT_TOO_LARGE);
-    return { ok: isPlainObject(result) && result.isError !== true, text: bounded };
+    return { ok: result.isError !== true, text: bounded };
   } catch (error) {
     const { transportErrorCategory, protocolErrorCategory } = failureDetails(error);
     if (signal?.aborted || transportErrorCategory === "timeout") return failed("Cancelled");
