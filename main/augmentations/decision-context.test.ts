@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { attachmentPayload } from "../../common/user-display";
 import {
   apiToken,
   cloudKeyId,
@@ -29,4 +30,9 @@ test.each([
 test("tells the first 500 characters, also where a credential would be cut in two", () => {
   expect(redactTask("x".repeat(600))).toBe("x".repeat(500));
   expect(redactTask(`${"x ".repeat(245)}${apiToken}`)).toBe(`${"x ".repeat(245)}[redacted]`);
+});
+
+test("tells the words of a message with files, and nothing of these", () => {
+  const file = { id: "", path: "/home/ada/plans/merger.pdf", label: "merger.pdf", image: false };
+  expect(redactTask(attachmentPayload("Sum this up", [file]))).toBe("Sum this up");
 });

@@ -1,3 +1,4 @@
+import { visibleUserText } from "../../common/user-display";
 import { maskCredentials } from "../security/secret-detectors";
 
 /** In UTF-16 units. */
@@ -8,9 +9,12 @@ const REDACTED = "[redacted]";
 const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----.*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/gs;
 const NAMED_TOKEN = /authorization\s*:\s*bearer\s+\S+|bearer\s+\S+|api[_-]?key\s*[:=]\s*\S+/gi;
 
-/** The beginning of a message, without the credentials in it: all that Jev learns of a turn. */
+/**
+ * The beginning of the user's own words, without the credentials in them and without the paths of
+ * attached files: all that Jev learns of a turn.
+ */
 export function redactTask(text: string): string {
-  const withoutKeys = text.replace(PRIVATE_KEY, REDACTED);
+  const withoutKeys = visibleUserText(text).replace(PRIVATE_KEY, REDACTED);
   // First of all whole: the limit might cut a credential so that nothing finds it.
   return maskCredentials(withoutKeys, REDACTED)
     .replace(NAMED_TOKEN, REDACTED)
