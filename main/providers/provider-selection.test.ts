@@ -15,6 +15,7 @@ function stage({ connected = [] as ProviderId[], picked = [] as string[] } = {})
   function fakeSession(id: ProviderId) {
     const view = () => ({
       id,
+      installed: id !== "cursor",
       pending: false,
       stateLabel: "State",
       authLabel: "None",
@@ -85,6 +86,8 @@ test("the chosen provider is ready first, the others follow", async () => {
     "openai-chatgpt status",
     "openai-api status",
     "claude status",
+    "cursor status",
+    // It may lie where only the user's shell looks, which can be slow to tell.
     "cursor status",
   ]);
 });

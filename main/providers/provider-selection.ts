@@ -17,6 +17,7 @@ import {
 import { enqueue } from "../core/global-queue";
 import type { CoreServices } from "../core/services";
 import type { ChatGptChange } from "./codex/chatgpt-session";
+import { loginShellPath } from "./login-shell-path";
 import type { ProviderSessions } from "./provider-sessions";
 import { publicView } from "./provider-views";
 
@@ -78,6 +79,17 @@ export function createProviderSelection(
     else if (id) await sessions[id]().status();
   }
 
+  /** A slow shell tells late where programs are. The agent of ChatGPT is looked for again anyway. */
+  async function lookWhereShellLooks() {
+    const [claude, cursor] = [sessions.claude(), sessions.cursor()];
+    if (claude.view().installed && cursor.view().installed) return;
+    await loginShellPath();
+    await Promise.allSettled([
+      claude.view().installed || claude.status(),
+      cursor.view().installed || cursor.status(true),
+    ]);
+  }
+
   /** The provider that was the default till now takes no further turns. */
   function chooseChatGpt() {
     return enqueue("default provider", async () => {
@@ -117,6 +129,7 @@ export function createProviderSelection(
       await Promise.allSettled([warm(defaultProvider)]);
       const others = PROVIDER_IDS.filter((id) => id !== defaultProvider);
       await Promise.allSettled(others.map((id) => sessions[id]().status()));
+      await lookWhereShellLooks();
     },
 
     /**
