@@ -13,7 +13,7 @@ interface LoadOnceOptions<S> {
 }
 
 /** Both are missing where there is no file yet. */
-export interface LoadedFile<S> {
+interface LoadedFile<S> {
   stored?: S;
   content?: Buffer;
 }

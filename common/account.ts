@@ -36,7 +36,7 @@ export const SERVICE_REASONS = [
   "service_unreachable",
 ] as const;
 
-export type ServiceReason = (typeof SERVICE_REASONS)[number];
+type ServiceReason = (typeof SERVICE_REASONS)[number];
 
 export const HOSTED_SERVICE_STATES = ["ready", "degraded", "unavailable"] as const;
 

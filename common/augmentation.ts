@@ -6,7 +6,7 @@ export const JEV_MODES = ["observe", "assist"] as const;
 export type JevMode = (typeof JEV_MODES)[number];
 
 export const JEV_STATUSES = ["not_configured", "configured", "connected", "error"] as const;
-export type JevStatus = (typeof JEV_STATUSES)[number];
+type JevStatus = (typeof JEV_STATUSES)[number];
 
 /** The settings of the decision service Jev. */
 export interface JevSettings {

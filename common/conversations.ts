@@ -45,7 +45,7 @@ export interface ConversationHistory {
 export type KnownConversations = Record<string, number>;
 
 /** A chat that is new to the page, or has changed. */
-export interface ConversationUpdate extends ConversationView {
+interface ConversationUpdate extends ConversationView {
   revision?: number;
   /** So many turns at the beginning are as they were in the page's revision, and are left out. */
   unchanged?: number;

@@ -50,7 +50,7 @@ export interface MemoryLocalIndexState {
   lastIndexedAt: string | null;
 }
 
-export const MEMORY_SKIP_REASONS = [
+const MEMORY_SKIP_REASONS = [
   "disabled",
   "sealed_unsupported",
   "vault_locked",

@@ -110,7 +110,7 @@ export interface PluginCapabilityView {
   state: string;
 }
 
-export interface PluginFieldView {
+interface PluginFieldView {
   id: string;
   label: string;
   secret: boolean;
@@ -156,7 +156,7 @@ export interface PluginDetail extends PluginCard {
   connections: readonly PluginConnectionView[];
 }
 
-export interface PluginUpdatePolicy {
+interface PluginUpdatePolicy {
   notify: boolean;
   auto_patch: boolean;
   never_permission_expanding: true;

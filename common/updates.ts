@@ -1,4 +1,4 @@
-export const UPDATE_STATES = [
+const UPDATE_STATES = [
   "unavailable",
   "checking",
   "up-to-date",

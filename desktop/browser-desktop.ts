@@ -15,7 +15,7 @@ import { watchPower } from "./power-events";
 import { createWebBrowser } from "./web-browser";
 import type { FileQuestion } from "./window-ui";
 
-export interface BrowserDesktopOptions {
+interface BrowserDesktopOptions {
   /** The browser keeps its own data here. */
   profileFolder: string;
   /** What the build made: the page in `page`, the injected scripts in `injected`. */
@@ -44,7 +44,7 @@ const PLAIN_QUESTION = {
   showHidden: false,
 };
 
-export interface BrowserDesktop extends Desktop {
+interface BrowserDesktop extends Desktop {
   /** The browser has been sent on its way. It can open no window yet. */
   launched: Promise<unknown>;
 }

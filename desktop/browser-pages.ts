@@ -13,7 +13,7 @@ export interface BrowserPages {
   open(url: string): Promise<AttachedPage>;
 }
 
-export interface BrowserPagesInput {
+interface BrowserPagesInput {
   process: BrowserProcess;
   /** Asked for every frame of every page, whoever wants to go there. */
   mayNavigate(url: string, frameId: string): boolean;

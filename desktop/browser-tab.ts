@@ -9,7 +9,7 @@ import { createViewEvents } from "./view-events";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
 
-export interface BrowserTabInput {
+interface BrowserTabInput {
   options: TabOptions;
   web: WebBrowser;
   guardScript: string;

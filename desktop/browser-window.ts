@@ -15,7 +15,7 @@ import { createWindowViews, type WindowViews } from "./window-views";
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
 
-export interface BrowserWindowInput {
+interface BrowserWindowInput {
   connection: BrowserConnection;
   session: BrowserSession;
   targetId: string;

@@ -55,20 +55,20 @@ export interface WindowOptions {
   query?: Record<string, string>;
 }
 
-export interface FileFilter {
+interface FileFilter {
   name: string;
   /** Without the dot; "*" lets every file through. */
   extensions: string[];
 }
 
 /** A dialog without a window of its own is drawn in the one in front. It is cancelled when that closes. */
-export interface OpenFolderOptions {
+interface OpenFolderOptions {
   title: string;
   multiple?: boolean;
   parent?: DesktopWindow;
 }
 
-export interface OpenFileOptions {
+interface OpenFileOptions {
   title?: string;
   buttonLabel?: string;
   filters?: FileFilter[];
@@ -79,7 +79,7 @@ export interface OpenFileOptions {
   parent?: DesktopWindow;
 }
 
-export interface SaveFileOptions {
+interface SaveFileOptions {
   title?: string;
   suggestedName: string;
   /** Where the dialog opens; without it, where the last file was chosen. */

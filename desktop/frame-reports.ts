@@ -7,7 +7,7 @@ export type FrameReport =
   /** Links that the browser would not follow within the frame. */
   | { kind: "newWindow" | "download" | "blocked"; url: string };
 
-export interface FrameKey {
+interface FrameKey {
   kind: "key";
   key: string;
   code: string;

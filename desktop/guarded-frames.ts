@@ -11,7 +11,7 @@ export interface GuardedFrame {
   parentFrameId: string | undefined;
 }
 
-export interface GuardedFramesInput<Report> {
+interface GuardedFramesInput<Report> {
   connection: BrowserConnection;
   /** The page's. */
   session: BrowserSession;

@@ -4,7 +4,7 @@ import type { BrowserSession } from "./browser-connection";
 const CHECK_INTERVAL_MS = 5000;
 const PATIENCE_MS = 10_000;
 
-export interface HangWatchInput {
+interface HangWatchInput {
   session: BrowserSession;
   /** The question goes away when the page answers after all. */
   askToGiveUp(answered: AbortSignal): Promise<boolean>;

@@ -90,7 +90,7 @@ export interface TabMouse {
   modifiers: number;
 }
 
-export interface TabWheel {
+interface TabWheel {
   kind: "wheel";
   x: number;
   y: number;

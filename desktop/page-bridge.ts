@@ -10,7 +10,7 @@ const PIECE_LENGTH = 100_000;
 
 export type AnswerRequest = (channel: string, payload: unknown, sender: Sender) => Promise<unknown>;
 
-export interface PageBridge {
+interface PageBridge {
   /** True for a path that this page's browser has found for a file in it. */
   wasLocated(path: string): boolean;
   /** Settles when the page has taken it, at the latest after a second. */
@@ -27,7 +27,7 @@ interface PageContext {
   begun: string;
 }
 
-export interface PageBridgeOptions {
+interface PageBridgeOptions {
   session: BrowserSession;
   script: string;
   answer: AnswerRequest;

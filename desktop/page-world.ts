@@ -1,6 +1,6 @@
 import type { BrowserSession } from "./browser-connection";
 
-export interface PageWorldInput {
+interface PageWorldInput {
   session: BrowserSession;
   mainFrameId: string;
   name: string;

@@ -11,7 +11,7 @@ import { createViewEvents } from "./view-events";
 
 const PART_BYTES = 2 * 1024 * 1024;
 
-export interface PreviewFrames {
+interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
   /** True when the request was a preview's, and is being answered. */
   answerRequest(request: Protocol.Fetch.RequestPausedEvent): boolean;

@@ -4,7 +4,7 @@ import type { ViewFrame } from "./embedded-views";
 import { type GuardedFrame, guardFrames, guardSession } from "./guarded-frames";
 import type { TabReport } from "./tab-reports";
 
-export interface TabFramesInput {
+interface TabFramesInput {
   connection: BrowserConnection;
   session: BrowserSession;
   guardScript: string;

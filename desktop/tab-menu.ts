@@ -5,7 +5,7 @@ import type { TabHistory } from "./tab-history";
 import type { TabReport } from "./tab-reports";
 import type { WindowUi } from "./window-ui";
 
-export interface TabMenuInput {
+interface TabMenuInput {
   session: BrowserSession;
   ui: WindowUi;
   /** Where in the window the mouse is. */

@@ -15,7 +15,7 @@ import type { WebBrowser } from "./web-browser";
 import type { AttachedTab } from "./web-pages";
 import type { WindowUi } from "./window-ui";
 
-export interface TabPageInput {
+interface TabPageInput {
   options: TabOptions;
   tab: AttachedTab;
   web: WebBrowser;

@@ -4,7 +4,7 @@ import type { BrowserSession } from "./browser-connection";
 import type { ViewQuestion } from "./embedded-views";
 import type { TabQuestion } from "./layer-operations";
 
-export interface TabQuestionsInput {
+interface TabQuestionsInput {
   session: BrowserSession;
   ask(question: TabQuestion): Promise<string[] | null>;
   withdraw(): void;

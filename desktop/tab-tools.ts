@@ -4,7 +4,7 @@ import { createTabScreen, type TabScreen } from "./tab-screen";
 import type { WebBrowser } from "./web-browser";
 import type { AttachedTab } from "./web-pages";
 
-export interface TabTools {
+interface TabTools {
   /** Opens them, or closes them again. */
   toggle(): void;
   show(): void;

@@ -29,14 +29,14 @@ export interface WebBrowser {
   dispose(): Promise<void>;
 }
 
-export interface TabHooks {
+interface TabHooks {
   /** A page of any tab has begun a download, which is refused. */
   onDownload(download: Protocol.Browser.DownloadWillBeginEvent): void;
   /** The browser has ended by itself. */
   onGone(): void;
 }
 
-export interface WebBrowserInput {
+interface WebBrowserInput {
   profile: string;
   clipboardScript: Promise<string>;
   onCopied(content: ClipboardContent): void;

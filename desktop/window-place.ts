@@ -7,7 +7,7 @@ import type { BrowserSession } from "./browser-connection";
 /** The browser tells of no move, so the bounds are looked at now and then. */
 const INTERVAL_MS = 500;
 
-export interface WindowPlaceInput {
+interface WindowPlaceInput {
   browser: BrowserSession;
   targetId: string;
   minWidth: number;
@@ -15,7 +15,7 @@ export interface WindowPlaceInput {
   onChange(bounds: WindowBounds): void;
 }
 
-export interface WindowPlace {
+interface WindowPlace {
   /** Begins to tell of changes: what went before was not the user's doing. */
   watch(): Promise<void>;
   put(place: { width: number; height: number; x?: number; y?: number }): Promise<void>;

@@ -12,7 +12,7 @@ import { tabIdOf } from "./tab-tools";
 import type { WebBrowser } from "./web-browser";
 import type { WindowUi } from "./window-ui";
 
-export interface WindowViewsInput {
+interface WindowViewsInput {
   connection: BrowserConnection;
   session: BrowserSession;
   mainFrameId: string;

@@ -26,7 +26,7 @@ import {
 } from "./workspace-tools/services";
 
 /** Where subsystems join one another: each adds its own share while its slice is made. */
-export interface Joints {
+interface Joints {
   /** Each provider joins here when it is wired. One that is missing is never chosen. */
   agentProviders: ProviderAdapters;
   /** What the agent host gets from other subsystems. */

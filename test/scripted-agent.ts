@@ -52,7 +52,7 @@ export function agentScript(words: string, ...steps: AgentStep[]): string {
   return `${words}\n${MARK}${JSON.stringify(steps)}`;
 }
 
-export interface ScriptedAgent {
+interface ScriptedAgent {
   /** The agent under the name of every provider. */
   providers: ProviderAdapters;
   /** The user chooses another provider; none when left out. */

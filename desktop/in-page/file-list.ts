@@ -8,7 +8,7 @@ const ROW_HEIGHT = 28;
 const ROWS_AT_ONCE = 300;
 const DATE_FORMAT = new Intl.DateTimeFormat();
 
-export interface FileListInput {
+interface FileListInput {
   list: HTMLElement;
   entryTemplate: DocumentFragment;
   multiple: boolean;
@@ -22,8 +22,6 @@ export interface FileListInput {
   /** The user begins to type a path. */
   onPath(start: string): void;
 }
-
-export type FileList = ReturnType<typeof createFileList>;
 
 /** The entries of a folder: to move through, to select, and to find by their first letters. */
 export function createFileList(input: FileListInput) {

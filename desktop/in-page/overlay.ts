@@ -1,7 +1,7 @@
 import { isForBrowser } from "./browser-keys";
 import styles from "./window-ui.css";
 
-export interface Overlay {
+interface Overlay {
   dialog: HTMLDialogElement;
   /** The first element that the selector finds in the dialog. */
   part<E extends HTMLElement = HTMLElement>(selector: string): E;

@@ -21,7 +21,7 @@ const ALLOWED_PATHS = [
 
 type TextPairs = Record<string, string>;
 
-export interface CorvendexRequest {
+interface CorvendexRequest {
   origin: string;
   path: string;
   query?: TextPairs;

@@ -24,7 +24,7 @@ interface GivenUp {
 }
 
 /** The form is what the token endpoint asks for. */
-export type BrowserSignIn = { kind: "code"; form: Record<string, string> } | GivenUp;
+type BrowserSignIn = { kind: "code"; form: Record<string, string> } | GivenUp;
 
 /** Sends the user to the account service's page and waits until the browser comes back. */
 export async function signInWithBrowser(request: BrowserSignInRequest): Promise<BrowserSignIn> {

@@ -24,7 +24,7 @@ const MEMORY_SEARCH_PATH = "/api/vantor/memory/search";
 const MAX_QUERY_LENGTH = 512;
 const MAX_PROJECT_LENGTH = 128;
 
-export interface HostedServicesInput {
+interface HostedServicesInput {
   session: AccountSession;
   status(): Promise<AccountStatus>;
   /** Of the account service; nothing when the setting can't be used. */

@@ -15,13 +15,11 @@ export interface AccountStores {
 }
 
 /** A bundle whose tokens are encrypted. */
-export interface SealedBundle {
+interface SealedBundle {
   tokens: Awaited<ReturnType<AccountCredentials["seal"]>>;
   file: AccountFile;
   policy?: { binding: string; envelope: string };
 }
-
-export type StoredAccount = ReturnType<typeof createStoredAccount>;
 
 /** The account's three files. Changes must come one after another. */
 export function createStoredAccount({ credentials, accountFile, teamPolicy }: AccountStores) {

@@ -22,7 +22,7 @@ export interface TokenBundle {
   policy?: string;
 }
 
-export type TokenAnswer =
+type TokenAnswer =
   | { kind: "tokens"; bundle: TokenBundle }
   /** The grant has come to its end. */
   | { kind: "expired"; message: string }

@@ -29,7 +29,7 @@ const QUESTIONS = {
   complete: { type: "bool", instructions: "Is the task complete?" },
 };
 
-export interface AugmentationInputs {
+interface AugmentationInputs {
   userDataRoot: string;
   keyring(): Pick<Keyring, "isUnlocked" | "list" | "copySecretForOperation">;
   /** Of TypeSafe, without a path. */

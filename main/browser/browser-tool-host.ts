@@ -7,7 +7,7 @@ import type { BrowserTurn } from "../../common/workspace-server-environment";
 import type { TurnGrant, TurnGrants } from "../agent/turns/turn-grants";
 import type { BrowserAgentCall } from "./browser-gate";
 
-export interface BrowserToolHostInput {
+interface BrowserToolHostInput {
   userDataRoot: string;
   turnGrants: Pick<TurnGrants, "find" | "isKnown">;
   handle(call: BrowserAgentCall): Promise<ToolPayload>;

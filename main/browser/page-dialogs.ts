@@ -1,6 +1,6 @@
 import type { EmbeddedView, ViewQuestion } from "../../desktop/embedded-views";
 
-export interface DialogDecision {
+interface DialogDecision {
   accept: boolean;
   /** For a prompt; its own text when left out. */
   text?: string;

@@ -13,8 +13,6 @@ interface PlacedView {
 /** In CSS pixels: less than that is no place for a view. */
 const MIN_SIDE = 8;
 
-export type PlacedViews = ReturnType<typeof createPlacedViews>;
-
 /**
  * The views of one kind, by their ids. Each belongs to the page that asked for it, which shows one
  * of them at a time, and ends with that page.

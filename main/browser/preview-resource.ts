@@ -107,7 +107,7 @@ function documentPathIn(pieces: string[]): string | undefined {
 }
 
 /** Of a file that is named relative to the document's folder; nothing for one outside the project. */
-export function resolveAssetPath(documentPath: string, value: string): string | undefined {
+function resolveAssetPath(documentPath: string, value: string): string | undefined {
   const path = decoded(value);
   if (path === undefined || path === "" || path.length > MAX_ASSET_PATH) return undefined;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is refused
@@ -132,7 +132,7 @@ interface Part {
 }
 
 /** Nothing for a header that asks for no part of so many bytes. */
-export function parseRange(header: string | undefined, total: number): Part | undefined {
+function parseRange(header: string | undefined, total: number): Part | undefined {
   const last = total - 1;
   if (!header?.trim()) return { start: 0, end: last, isWhole: true };
   const [, first = "", second = ""] = /^bytes=(\d*)-(\d*)$/i.exec(header.trim()) ?? [];

@@ -17,7 +17,7 @@ export const PLACE_ARGS = [
 ];
 
 /** Real paths. */
-export interface RepositoryPlace {
+interface RepositoryPlace {
   /** Of the working tree. */
   top: string;
   /** What belongs to this working tree alone: its index, its HEAD. */

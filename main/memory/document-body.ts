@@ -15,7 +15,7 @@ export const BODY_CAP = 256 * 1024;
 
 export type DocumentName = Omit<MemoryOpenRequest, "origin">;
 
-export interface DocumentBodyInput {
+interface DocumentBodyInput {
   scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
   /** Fails while there is no engine. */
   localMemory(): Promise<Pick<LocalMemory, "get">>;

@@ -16,7 +16,7 @@ const PREFIX_BYTES = 8192;
 /** Files that are looked at together. */
 const AT_ONCE = 32;
 
-export type MemoryDocumentKind = "handoff" | "plan" | "blueprint";
+type MemoryDocumentKind = "handoff" | "plan" | "blueprint";
 
 export interface ScannedMemoryDocument {
   /** Holds no links. */
@@ -34,8 +34,6 @@ export interface ScannedMemoryDocument {
 /** What a file's place says of it. */
 type Placed = Pick<ScannedMemoryDocument, "path" | "project" | "kind" | "origin">;
 type Told = Pick<ScannedMemoryDocument, "title" | "summary"> & { project: string | undefined };
-
-export type MemoryDocumentScan = ReturnType<typeof createMemoryDocumentScan>;
 
 /**
  * Finds the handoffs, plans and blueprints below the memory roots. What a file says of itself is

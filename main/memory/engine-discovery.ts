@@ -11,7 +11,7 @@ export interface BridgeLaunch {
   note: string;
 }
 
-export interface EngineSearch {
+interface EngineSearch {
   /** Where an installation may have brought the engine along. */
   resourcesFolder: string;
   /** The folders that programs are searched in, as one text. */

@@ -6,7 +6,7 @@ import type { MemoryWorkspace } from "./memory-workspaces";
 type Fields = Record<string, unknown>;
 
 /** What the engine answered for one workspace. */
-export interface LibraryWorkspaceRow {
+interface LibraryWorkspaceRow {
   workspace_root: string;
   ok: boolean;
   result?: Fields;

@@ -18,7 +18,7 @@ const HOME_TAKE = 8;
 const SEARCH_TAKE = 40;
 const SUMMARY_CAP = 1000;
 
-export interface MemoryPageInput {
+interface MemoryPageInput {
   /** The real path of the focused project. */
   projectRoot: string;
   query: string;

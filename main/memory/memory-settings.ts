@@ -20,7 +20,7 @@ const SAVE_FAILED = "Could not save.";
 const CONNECTION_DETAIL =
   "Remote Memory is connected automatically by Vantor account login. No endpoint, token, or local configuration file is required.";
 
-export interface MemorySettingsInput {
+interface MemorySettingsInput {
   file: QuorleStore;
   settings: Settings;
   keyring(): MemoryKeyring;

@@ -40,7 +40,7 @@ export function createQuorleStore(userDataRoot: string): QuorleStore {
 }
 
 /** Any key may be missing; one that is wrong or unknown makes the whole file invalid. */
-export function parseQuorleFile(value: unknown): QuorleFile {
+function parseQuorleFile(value: unknown): QuorleFile {
   if (!isPlainObject(value)) throw invalid();
   const defaults = defaultQuorleFile();
   if (Object.keys(value).some((key) => !Object.hasOwn(defaults, key))) throw invalid();

@@ -5,7 +5,7 @@ type PluginVersion = readonly [number, number, number];
  * Plug-ins count their versions more loosely than Vantor does: what follows the first hyphen or a
  * third number doesn't matter, so 1.2.3-rc.1 and 1.2.3.9 both equal 1.2.3.
  */
-export function parseVersion(text: string): PluginVersion | undefined {
+function parseVersion(text: string): PluginVersion | undefined {
   const [numbers = ""] = text.split("-", 1);
   const values = numbers.split(".").map((part) => Number.parseInt(part, 10));
   const [major, minor, patch] = values;

@@ -11,7 +11,7 @@ import {
 import type { Desktop } from "../../desktop/desktop";
 import { createPageQuestions } from "../core/page-questions";
 
-export interface ProjectAccessAnswer {
+interface ProjectAccessAnswer {
   requestId: string;
   choice: ProjectAccessChoice;
 }

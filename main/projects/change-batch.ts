@@ -15,7 +15,7 @@ const MAX_CHANGES = 1000;
 const LOOKS_AT_ONCE = 200;
 
 /** A page that changed an entry by a request, and has shown that in this project already. */
-export interface ChangeMaker {
+interface ChangeMaker {
   pageId: number;
   rootId: string;
 }

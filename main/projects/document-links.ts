@@ -2,8 +2,7 @@ import { posix } from "node:path";
 import { containsAbsolutePath } from "../../base/path-containment";
 import { parseUrl } from "../../common/url";
 
-export type LinkTarget =
-  { kind: "external"; url: string } | { kind: "document"; relativePath: string };
+type LinkTarget = { kind: "external"; url: string } | { kind: "document"; relativePath: string };
 
 // "notes.md:12" names a line of a file, although its beginning reads like a scheme.
 const URL_SCHEME = /^[a-z][a-z0-9+.-]*:(?!\d+(?:[?#]|$))/i;

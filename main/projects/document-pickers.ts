@@ -15,7 +15,7 @@ import type { FileIdentities, SaveTarget } from "./file-identity";
 import type { ProjectRoots } from "./project-roots";
 import { existingFolder } from "./root-jail";
 
-export interface DocumentPickersInput {
+interface DocumentPickersInput {
   desktop: Pick<Desktop, "openFile" | "saveFile">;
   documents: Documents;
   identities: FileIdentities;

@@ -5,7 +5,7 @@ import type { NewlineStyle } from "../../common/documents";
 const BINARY_SCAN_BYTES = 8 * 1024;
 const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
 
-export interface DecodedText {
+interface DecodedText {
   text: string;
   newline: NewlineStyle;
   bom: boolean;

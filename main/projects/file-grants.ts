@@ -10,7 +10,7 @@ interface FileGrant {
   users: number;
 }
 
-export interface FileGrantOptions {
+interface FileGrantOptions {
   writable?: boolean;
   scope?: string;
 }

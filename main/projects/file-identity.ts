@@ -8,7 +8,7 @@ import type { ProjectRoots } from "./project-roots";
 import { isInside, isMissing, realFolder } from "./root-jail";
 
 /** What the page calls a file that the user picked in a dialog. */
-export interface FileIdentity extends ProjectFileRef {
+interface FileIdentity extends ProjectFileRef {
   name: string;
 }
 

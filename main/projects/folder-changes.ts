@@ -2,7 +2,7 @@ import type { Services } from "../services";
 import { followFocus } from "./agent-focus";
 
 /** What became of the registered folders. All of it may be left out when folders only joined. */
-export interface FolderChange {
+interface FolderChange {
   removedProjects: readonly string[];
   removedKnowledge: readonly string[];
   /** The project that was the primary one before. */

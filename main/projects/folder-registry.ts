@@ -23,7 +23,7 @@ export function folderId(scope: ScopeTab, path: string): string {
   return hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, "$1-$2-8$3-8$4-$5");
 }
 
-export interface FolderRegistryOptions<Flag extends string> {
+interface FolderRegistryOptions<Flag extends string> {
   scope: ScopeTab;
   path: string;
   /** The one key of the stored document, whose value is the list. */

@@ -9,7 +9,7 @@ import { type GrantedFolders, outermostFolders } from "./watch-routes";
 /** No watch tells reliably that a folder was moved away, or that its mount came back. */
 const ROOT_CHECK_MS = 2000;
 
-export interface GrantFsWatchOptions {
+interface GrantFsWatchOptions {
   loadRoots(): Promise<GrantedFolders>;
   /** Is told of the next changes once it is done with these. */
   onChanges(changes: BatchedChange[], granted: GrantedFolders): unknown;

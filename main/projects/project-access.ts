@@ -26,7 +26,7 @@ export interface ProjectAccessTarget {
   path: string;
 }
 
-export interface ProjectAccessInput {
+interface ProjectAccessInput {
   userDataRoot: string;
   policy(capability: ProjectCapability): PolicyDecision | Promise<PolicyDecision>;
   prompt(prompt: ProjectAccessPrompt): Promise<ProjectAccessChoice>;

@@ -2,16 +2,16 @@ import { readFile, stat } from "node:fs/promises";
 import { HOST_PATH_STYLE, pathApi } from "../../base/path-containment";
 
 /** Read from `<project>/.vantor/project.yaml`, which people and outside tools write. */
-export interface RegisteredProject extends Record<ProjectKey, string> {
+interface RegisteredProject extends Record<ProjectKey, string> {
   schemaVersion: number;
   environments: ProjectEnvironment[];
 }
 
-export interface ProjectEnvironment extends Record<EnvironmentKey, string> {
+interface ProjectEnvironment extends Record<EnvironmentKey, string> {
   skillReferences: string[];
 }
 
-export interface ProjectIdentity {
+interface ProjectIdentity {
   logicalProjectId: string;
   displayName: string;
   hasRegistry: boolean;

@@ -6,7 +6,7 @@ import { existingFolder, isSamePath, pathKey } from "./root-jail";
 import type { ScopeDraft, ScopeStores } from "./scope-draft";
 
 /** What a draft makes of the stores. */
-export interface ScopeOutcome {
+interface ScopeOutcome {
   stores: ScopeStores;
   removedProjects: string[];
   removedKnowledge: string[];

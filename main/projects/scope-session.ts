@@ -5,7 +5,7 @@ import { resolveScopeDraft } from "./scope-apply";
 import { beginScopeDraft, type ScopeDraft, type ScopeStores } from "./scope-draft";
 import { createScopePrefsStore } from "./scope-prefs";
 
-export interface ScopeSessionInput {
+interface ScopeSessionInput {
   userDataRoot: string;
   projectRoots: Pick<ProjectRoots, "loadProjects" | "replaceProjectRoots">;
   knowledgeFolders: Pick<KnowledgeFolders, "loadKnowledgeSources" | "replaceKnowledgeSources">;

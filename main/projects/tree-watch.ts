@@ -8,7 +8,7 @@ export interface TreeWatch {
 }
 
 /** `renamed` is true for entries that came or went, false for those whose content changed. */
-export type TreeListener = (path: string, renamed: boolean) => void;
+type TreeListener = (path: string, renamed: boolean) => void;
 
 /** Reports every change in a folder and below it. Links are not followed. */
 export function watchTree(root: string, onChange: TreeListener): TreeWatch {

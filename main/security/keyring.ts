@@ -19,14 +19,14 @@ import {
 import { createVault } from "./vault";
 import type { StoredSecret } from "./vault-contents";
 
-export interface KeyringInput {
+interface KeyringInput {
   userDataRoot: string;
   /** Of every registered project, visible or not. */
   knownProjectIds(): Promise<readonly string[]>;
 }
 
 /** One secret for one operation. A project's own secret goes before a global one of its name. */
-export type OperationSecretRequest =
+type OperationSecretRequest =
   | { name: string; scope: "global" }
   | { name: string; scope: "project"; projectId: string; allowGlobalFallback?: boolean };
 

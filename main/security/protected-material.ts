@@ -3,7 +3,7 @@ import { highEntropyValue } from "./high-entropy";
 import { credentialsIn, HIGH_ENTROPY } from "./secret-detectors";
 
 /** Whether something must not reach an agent or leave the machine. */
-export interface MaterialClassification {
+interface MaterialClassification {
   pathSensitive: boolean;
   contentSensitive: boolean;
   /** Named like a template that is made to be shared. */

@@ -17,12 +17,12 @@ import type { FolderScanOutcome, FolderScanRequest, ScopeFolderState } from "./f
 import { createSafeguardStore, EMPTY_FOLDER, type SafeguardScopeStore } from "./safeguard-store";
 import { stableHash } from "./stable-hash";
 
-export interface SafeguardScanPolicy {
+interface SafeguardScanPolicy {
   enabled: boolean;
   patterns: readonly string[];
 }
 
-export interface SafeguardScopeInput {
+interface SafeguardScopeInput {
   userDataRoot: string;
   /** Asked before every folder. */
   policy(): Promise<SafeguardScanPolicy>;

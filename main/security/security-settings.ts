@@ -24,7 +24,7 @@ import {
 } from "./protected-material";
 import { createRememberedStore } from "./remembered-store";
 
-export interface SecuritySettingsInput {
+interface SecuritySettingsInput {
   userDataRoot: string;
   /** Asked for every decision. */
   teamDecisions(): Promise<PolicyChoices>;

@@ -7,7 +7,7 @@ import type { Keyring } from "./keyring";
 import { isMcpCredentialChunkName } from "./keyring-payloads";
 import { isSshKeyEntry } from "./ssh-keys";
 
-export interface SecuritySummaryInput {
+interface SecuritySummaryInput {
   keyring: Keyring;
   loadProjects(): Promise<readonly ProjectRoot[]>;
   loadKnowledgeSources(): Promise<readonly KnowledgeSource[]>;

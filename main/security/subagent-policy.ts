@@ -2,7 +2,7 @@ import type { PolicyDecision } from "../../common/settings";
 import { stricterDecision } from "./policy-table";
 
 /** Whether a provider can keep to the user's word about sub-agents. */
-export interface SubagentCapability {
+interface SubagentCapability {
   providerId: string;
   label: string;
   supported: boolean;

@@ -129,7 +129,7 @@ type StoredTeamPolicy =
   | { state: "valid"; policy: TeamPolicy; envelope: string };
 
 /** Reads the account's fields back out of the text that it gave with a policy; may throw. */
-export type ReadTeamPolicyFields = (binding: string) => TeamPolicyFields;
+type ReadTeamPolicyFields = (binding: string) => TeamPolicyFields;
 
 export type TeamPolicyStore = ReturnType<typeof createTeamPolicyStore>;
 

@@ -11,7 +11,7 @@ import type { UpdateDriver } from "./update-service";
 const FEED_LIMITS = { timeoutMs: 30_000, maxBytes: 256 * 1024 };
 const SILENCE_MS = 60_000;
 
-export interface UpdateDriverInput {
+interface UpdateDriverInput {
   /** The folder that holds `release.json` and the files that it names. */
   feedUrl: string;
   installation: Installation;

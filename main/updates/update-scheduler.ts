@@ -1,8 +1,8 @@
 import { quietly } from "../../base/quietly";
 import type { CheckOptions } from "./update-service";
 
-export const UPDATE_STARTUP_DELAY_MS = 8000;
-export const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
+const UPDATE_STARTUP_DELAY_MS = 8000;
+const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
 
 export interface UpdateScheduler {
   start(): void;

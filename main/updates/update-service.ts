@@ -11,9 +11,9 @@ import {
 } from "./release";
 
 /** Of a build that is no release: it never looks for another one. */
-export const DEVELOPMENT_VERSION = "0.0.0";
+const DEVELOPMENT_VERSION = "0.0.0";
 
-export const UPDATE_MESSAGES = {
+const UPDATE_MESSAGES = {
   notConfigured: "Updates are not configured.",
   unavailable: "The update service is unavailable.",
   checkFailed: "Could not check for updates.",

@@ -35,7 +35,7 @@ import { createWorkspaceContext } from "./workspace-context";
 
 const HISTORY_RETRY_MS = 5000;
 
-export interface AgentPanelHooks {
+interface AgentPanelHooks {
   filePaths?: FilePathActions;
   projectName(rootId: string): string;
   showPlanDocument(name: string, markdown: string): unknown;

@@ -16,7 +16,7 @@ const MAX_NOTICES = 4;
 const NOTICE_TEXT_LENGTH = 400;
 const NOTICE_TITLE_LENGTH = 200;
 
-export interface ApprovalHooks {
+interface ApprovalHooks {
   /** Empty when none is shown. */
   shownConversation(): string;
   isRunning(conversationId: string): boolean;
@@ -40,8 +40,6 @@ interface CardView {
   element: HTMLElement;
   update(card: ApprovalCard): void;
 }
-
-export type Approvals = ReturnType<typeof mountApprovals>;
 
 /**
  * What waits for the user above the composer: why a tool was refused, what was decided in the

@@ -6,7 +6,7 @@ import { openPopupMenu } from "../shell/popup-menu";
 import { type FilePlace, findPathCandidates, pathInCode } from "./path-mentions";
 import { createReportedFiles, type ReportedFile, type ResolvePaths } from "./reported-files";
 
-export interface FilePathActionDeps {
+interface FilePathActionDeps {
   resolve: ResolvePaths;
   open(rootId: string, relativePath: string, name: string, place?: FilePlace): Promise<unknown>;
   copyPath(rootId: string, relativePath: string): Promise<unknown>;

@@ -25,7 +25,7 @@ export interface QuestionHooks {
   sendAnswer(payload: string): Promise<AnswerOutcome>;
 }
 
-export interface QuestionView {
+interface QuestionView {
   /**
    * `preparing`: the agent still writes the block. `open`: it waits for the user. `answered`: the
    * next message answers it. `automatic`: there is nothing to choose, and `payload` is the answer.
@@ -236,7 +236,7 @@ function choiceButton({ label, description }: QuestionChoice, choose: () => void
   return button;
 }
 
-export function questionAnswered(answer: QuestionAnswer | undefined): boolean {
+function questionAnswered(answer: QuestionAnswer | undefined): boolean {
   return answer !== undefined && (answer.choices.length > 0 || answer.freeform.trim() !== "");
 }
 

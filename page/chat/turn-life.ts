@@ -7,7 +7,7 @@ import { appendOutput, beginTurn, showSubagent, wakeTurns } from "./chat-turns";
 import { isTerminalNotice, mapAgentNotice, type StatusKey } from "./status-texts";
 import { type Follow, runs } from "./turn-course";
 
-export interface TurnLifeHooks {
+interface TurnLifeHooks {
   follow: Follow;
   /** Something on show has changed. */
   redraw(): void;

@@ -30,7 +30,7 @@ interface SubmissionParts {
   onSubmit(chat: ChatState): void;
 }
 
-export type DeliveryOutcome = "accepted" | "held" | "failed";
+type DeliveryOutcome = "accepted" | "held" | "failed";
 export type TurnSubmission = ReturnType<typeof createTurnSubmission>;
 
 /**

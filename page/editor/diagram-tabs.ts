@@ -12,7 +12,7 @@ const NO_DOCUMENT = {
 };
 
 /** "Diagram: Sales", however the title was written. */
-export function diagramTabLabel(title: string): string {
+function diagramTabLabel(title: string): string {
   const name = title
     .trim()
     .replace(/^diagram:\s*/i, "")

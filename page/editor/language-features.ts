@@ -27,7 +27,7 @@ const HOVER_DELAY_MS = 300;
 /** An edit over more text than this would surprise whoever picks a name. */
 const MAX_COMPLETED_LENGTH = 400;
 
-export interface LanguageFeatureHooks {
+interface LanguageFeatureHooks {
   /** The project document that a view shows for editing, if it is one. */
   documentOf(view: EditorView): ProjectFileRef | undefined;
   /** What was typed last has to reach the server before a question about it. */

@@ -1,4 +1,4 @@
-export interface EstateActivationHooks {
+interface EstateActivationHooks {
   /** Makes every panel follow. */
   focusProject(projectId: string): Promise<unknown>;
   showEditor(): void;

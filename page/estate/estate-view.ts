@@ -17,7 +17,7 @@ export interface EstateRow {
   observedAt: string;
 }
 
-export interface EstateView {
+interface EstateView {
   rows: EstateRow[];
   /** The latest observation; empty when there is none. */
   updated: string;

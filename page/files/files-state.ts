@@ -4,7 +4,7 @@ import type { RowLook } from "../shell/tree-row";
 import type { TreeRow } from "../shell/tree-rows";
 import { type GitDecorations, indexGitDecorations } from "./git-decorations";
 
-export interface FilesState {
+interface FilesState {
   /** The first is the primary one. */
   projects: ProjectSummary[];
   focusedId: string | undefined;

@@ -2,7 +2,7 @@ import type { GitStatusEntry } from "../../common/git-status";
 
 /** The first that applies to a path is the one that shows. */
 const PRIORITY = ["conflict", "deleted", "modified", "renamed", "added", "untracked"] as const;
-export type GitDecoration = (typeof PRIORITY)[number];
+type GitDecoration = (typeof PRIORITY)[number];
 
 export interface GitDecorations {
   files: ReadonlyMap<string, GitDecoration>;

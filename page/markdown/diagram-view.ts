@@ -8,7 +8,7 @@ import { downloadFile, drawingFile, drawingPicture, parseDrawing } from "./diagr
 import { diagramFileSlug, estimateDiagramNodes, friendlyDiagramError } from "./diagram-source";
 import { renderSource } from "./render-diagram";
 
-export interface DiagramHostOptions {
+interface DiagramHostOptions {
   source: string;
   title: string;
   showTitle: boolean;

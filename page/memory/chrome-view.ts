@@ -29,7 +29,7 @@ export interface MemoryChromeState {
   lastIndexedAt: string | null;
 }
 
-export interface MemoryChromeView {
+interface MemoryChromeView {
   tone: MemoryIndexView["tone"];
   /** What the dot stands for. */
   status: string;

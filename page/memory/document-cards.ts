@@ -13,7 +13,7 @@ import {
   memoryKindLabel,
 } from "./document-labels";
 
-export const DOCUMENT_ACTIONS = ["share", "access", "restore", "archive", "reindex"] as const;
+const DOCUMENT_ACTIONS = ["share", "access", "restore", "archive", "reindex"] as const;
 export type DocumentAction = (typeof DOCUMENT_ACTIONS)[number];
 
 interface CardHooks {

@@ -5,7 +5,7 @@ import { isExpanded, isProjectNode, matchesNode } from "./graph-model";
 
 const CHIP_RADIUS = 10;
 
-export interface GraphPicture {
+interface GraphPicture {
   graph: MemoryGraph;
   points: readonly GraphPoint[];
   expanded: readonly string[];

@@ -16,8 +16,6 @@ interface ChromeHooks {
   onRest(): void;
 }
 
-export type MemoryChrome = ReturnType<typeof mountMemoryChrome>;
-
 /**
  * The memory's header: how its index stands, and the button that brings it up to date. It looks again
  * and again, but only while it is seen.

@@ -10,7 +10,7 @@ import { caption, createPieceView, piecesOf } from "./document-cards";
 import { mountDocumentView } from "./document-view";
 import { presentMemoryPage, type RecoveryAction } from "./recovery-card";
 
-export interface MemoryPageHooks {
+interface MemoryPageHooks {
   openMemorySettings(): void;
   showEstate(): void;
   /** The account, the engine and the page look again at how things stand. */

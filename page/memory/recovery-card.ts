@@ -4,14 +4,14 @@ export type RecoveryAction =
   "manage_scope" | "reauthenticate" | "refresh_authentication" | "configure_memory" | "retry";
 
 /** What is wrong with the memory, and the one thing to do about it. */
-export interface MemoryRecoveryCard {
+interface MemoryRecoveryCard {
   title: string;
   explanation: string;
   actionLabel: string;
   action: RecoveryAction;
 }
 
-export interface MemoryPageView {
+interface MemoryPageView {
   /** Empty while the hosted memory can be used. */
   caption: string;
   /** There is something to list, also while the hosted memory can't be used. */

@@ -2,7 +2,7 @@ import type { ScopeTab } from "../../common/scope";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 
-export interface ScopeAddOutcome {
+interface ScopeAddOutcome {
   status: "applied" | "unchanged" | "error";
   error: string | null;
 }

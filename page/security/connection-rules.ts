@@ -20,7 +20,7 @@ import type { TerminalProfile } from "../../common/terminal";
 export type ConnectionProject = Pick<ProjectSummary, "id" | "name">;
 
 /** What is wrong with a request, and the field that it is about. */
-export interface ConnectionProblem {
+interface ConnectionProblem {
   field: string;
   text: string;
 }

@@ -3,7 +3,7 @@ import { settingsError } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import { userText } from "../shell/user-text";
 
-export interface FormDialogOptions {
+interface FormDialogOptions {
   title: string;
   body: Node[];
   /** The button that does what the dialog is for. */
@@ -17,7 +17,7 @@ export interface FormDialogOptions {
 }
 
 /** Stands below the field that it is about. */
-export interface FieldProblem {
+interface FieldProblem {
   field: HTMLElement;
   text: string;
 }

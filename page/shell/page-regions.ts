@@ -2,7 +2,7 @@
  * The elements that the page can't do without: the message when one of them is missing, then their
  * places in the markup. `button#git-back` must be a button, `#git-note` may be of any kind.
  */
-export type PageRegion = readonly [message: string, elements: string];
+type PageRegion = readonly [message: string, elements: string];
 
 /** In this order, so that of several broken regions the first is the one that is told. */
 export const WINDOW_REGIONS: readonly PageRegion[] = [

@@ -1,7 +1,7 @@
 import { el } from "./element";
 import type { Attempt } from "./error-line";
 
-export interface PopupMenuItem {
+interface PopupMenuItem {
   label: string;
   run(): unknown;
   /** Shown grey when false. */
@@ -10,7 +10,7 @@ export interface PopupMenuItem {
 
 export type PopupMenuEntry = PopupMenuItem | "separator";
 
-export interface PopupMenuOptions {
+interface PopupMenuOptions {
   /** What the menu is about, for those who can't see it. */
   label: string;
   entries: readonly PopupMenuEntry[];

@@ -8,7 +8,7 @@ export interface FolderRef {
   relativePath: string;
 }
 
-export interface LostFolder extends FolderRef {
+interface LostFolder extends FolderRef {
   failure: unknown;
 }
 

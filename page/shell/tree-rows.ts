@@ -14,7 +14,7 @@ export interface TreeRow {
   siblings: number;
 }
 
-export interface TreeRoot {
+interface TreeRoot {
   id: string;
   name: string;
   /** Said under the open root in place of its entries. */

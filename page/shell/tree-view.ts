@@ -4,7 +4,7 @@ import { type IsStop, parentRow, rowBeside, rowForKey, rowForText } from "./tree
 import { drawRow, type RowLook } from "./tree-row";
 import type { TreeRow } from "./tree-rows";
 
-export interface TreeViewOptions {
+interface TreeViewOptions {
   /** Scrolls, and is the tree for those who can't see it. */
   host: HTMLElement;
   look(row: TreeRow): RowLook;

@@ -20,13 +20,11 @@ interface PolicyRule {
   decision: "ALLOW" | "ASK" | "BLOCK";
 }
 
-export interface TeamPolicyOffer {
+interface TeamPolicyOffer {
   id: string;
   version: number;
   rules: PolicyRule[];
 }
-
-export type AccountService = Awaited<ReturnType<typeof startAccountService>>;
 
 /**
  * The maker's account service. Whoever comes to its page is signed in as the current user. A refresh

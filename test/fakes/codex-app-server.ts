@@ -16,12 +16,10 @@ const PICTURE_TOOLS_OFF = ["view_image", "image_generation"].map((name) => ({
   enabled: false,
 }));
 
-export interface CodexRequest {
+interface CodexRequest {
   method: string;
   params: Params;
 }
-
-export type CodexPeer = Awaited<ReturnType<typeof openCodexPeer>>;
 
 /**
  * A Codex that the test plays. `program` is a real one that can be started, frozen and killed; what

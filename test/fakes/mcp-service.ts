@@ -4,7 +4,7 @@ import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { testCertificate, testKey } from "./mcp-tls";
 
-export interface ServiceTool {
+interface ServiceTool {
   name: string;
   description?: string;
   inputSchema?: object;
@@ -20,8 +20,6 @@ interface Reply {
   /** More could come at any time. */
   staysOpen?: boolean;
 }
-
-export type McpService = Awaited<ReturnType<typeof startMcpService>>;
 
 /**
  * A hosted service with outside tools, as the catalog's services are: it lets in whoever has one of

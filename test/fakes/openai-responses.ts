@@ -9,7 +9,7 @@ export interface ModelRequest {
   tools: { name?: string; type: string }[];
 }
 
-export interface ModelInput {
+interface ModelInput {
   type: string;
   role?: string;
   content?: { text?: string }[];
@@ -66,8 +66,6 @@ const USAGE = {
   output_tokens: 4,
   output_tokens_details: { reasoning_tokens: 1 },
 };
-
-export type ModelApi = Awaited<ReturnType<typeof startModelApi>>;
 
 const encoded = (part: object) => Buffer.from(JSON.stringify(part)).toString("base64url");
 

@@ -7,7 +7,7 @@ import { temporaryFolder } from "../temporary-folder";
 const packages = join(import.meta.dirname, "quorle-engine");
 
 /** How a Python program finds the small memory engine that the tests bring along. */
-export const engineModule = { PYTHONPATH: packages, PYTHONDONTWRITEBYTECODE: "1" };
+const engineModule = { PYTHONPATH: packages, PYTHONDONTWRITEBYTECODE: "1" };
 
 /**
  * Puts the engine into a folder as the program `quorle`, for a search path. `behaviour` holds the

@@ -83,7 +83,7 @@ export interface SuppliedMemory {
   memoryContext?: MemoryContext;
 }
 
-export interface ToolSocket {
+interface ToolSocket {
   socketPath: string;
   token: string;
 }

@@ -9,14 +9,14 @@ import { recordList, stringList, textOr } from "../plugin-listing";
 /** By the id of the field. A secret field holds a reference, never the secret. */
 export type ConnectionValues = Readonly<Record<string, string | number | boolean>>;
 
-export interface ProviderResource {
+interface ProviderResource {
   id: string;
   kind: string;
   name: string;
 }
 
 /** What the file holds of a connection, in this order. One that was removed keeps its id. */
-export interface StoredConnection {
+interface StoredConnection {
   id: string;
   plugin_id: string;
   type: string;

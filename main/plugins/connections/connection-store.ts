@@ -6,7 +6,7 @@ import { fromStored, type PluginConnection, toStored } from "./connection-record
 export type PluginConnectionOutcome =
   { ok: true; id?: string } | { ok: false; error: string; mustConfirm?: true };
 
-export interface PluginConnectionEvent {
+interface PluginConnectionEvent {
   name: `connection.${string}`;
   connection_id: string;
   message: string;

@@ -1,6 +1,6 @@
 import { type ConnectionDraft, type PluginConnection, resourcesOf } from "./connection-record";
 
-export interface PluginProbeRequest {
+interface PluginProbeRequest {
   connection_id: string;
   plugin_id: string;
   connection_type: string;

@@ -49,8 +49,6 @@ interface RunningCodex {
   readonly turns: CodexTurns;
 }
 
-export type CodexKeeper = ReturnType<typeof createCodexKeeper>;
-
 /** Finds Codex, keeps one running, and gives it one turn after the other. */
 export function createCodexKeeper(input: CodexKeeperInput) {
   const { login, codexPath } = input;

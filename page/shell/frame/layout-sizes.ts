@@ -35,7 +35,7 @@ export function clampWidth(value: number, [smallest, largest]: Limits, room: num
   return Math.min(ceiling, Math.max(smallest, Math.round(value)));
 }
 
-export function maxSidebarPanelWidth(layout: ShellLayout, innerWidth: number): number {
+function maxSidebarPanelWidth(layout: ShellLayout, innerWidth: number): number {
   const others = [shellAgentLayoutWidth(layout), shellChatsLayoutWidth(layout)];
   return roomBeside(layout, innerWidth, ...others);
 }
