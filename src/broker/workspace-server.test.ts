@@ -250,6 +250,19 @@ test.each<[object, object]>([
   );
 });
 
+test("an answer that is too long for an agent is refused, and keeps the others coming", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "data.json"), `[${"1,".repeat(3e6)}1]`);
+  writeFileSync(join(folder, "app.js"), "run();");
+  const { call } = open({ VANTOR_WORKSPACE_ROOTS: JSON.stringify([folder]) });
+  const read = (path: string) => call("workspace_read_file", { path });
+  expect(await read("data.json")).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("too long"),
+  });
+  expect(await read("app.js")).toMatchObject({ ok: true, text: "run();" });
+});
+
 test("runs from anywhere as agents start it, and ends with its input", async () => {
   const folder = temporaryFolder();
   await buildForNode(folder, ["src/broker/workspace-mcp.program.ts"]);

@@ -26,6 +26,9 @@ const SERVER = {
   serverInfo: { name: "vantor-workspace", version: "1" },
 };
 
+/** Agents hang up on a server that sends 10 MB in one message, and would lose all its tools. */
+const MAX_REPLY_BYTES = 8 * 1024 * 1024;
+
 /** Vantor's tools as a server of the Model Context Protocol, one line for each message. */
 export function createWorkspaceServer(environment: ToolEnvironment) {
   const { roots, readable = [] } = environment;
@@ -89,7 +92,9 @@ export function createWorkspaceServer(environment: ToolEnvironment) {
 function toolResult(id: unknown, payload: ToolPayload): string {
   const content = [{ type: "text", text: JSON.stringify(payload) }];
   const isError = payload.ok !== true;
-  return result(id, { content, structuredContent: payload, ...(isError && { isError }) });
+  const reply = result(id, { content, structuredContent: payload, ...(isError && { isError }) });
+  if (Buffer.byteLength(reply) <= MAX_REPLY_BYTES) return reply;
+  return toolResult(id, { ok: false, error: "The answer is too long for a tool. Ask for less." });
 }
 
 function result(id: unknown, value: unknown): string {
