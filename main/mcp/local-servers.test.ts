@@ -71,7 +71,7 @@ test("one that dies, floods or lies costs its own call only", async () => {
   }, 20);
 
   expect(await callTool(client, alias, "flood")).toContain("result_too_large");
-  expect(await callTool(client, alias, "lie")).toBe("MCP server is unavailable.");
+  expect(await callTool(client, alias, "lie")).toBe("[Unreadable MCP content omitted.]");
   expect(await callTool(client, alias, "die")).toBe("MCP server is unavailable.");
   expect(await callTool(client, alias, "echo", { message: "?" })).toBe(
     "MCP server is unavailable.",

@@ -217,6 +217,17 @@ test("takes signatures out of a result, and holds back what is protected", async
   expect(seen[0]).not.toContain("sig=");
 });
 
+test("warns that a tool has run whose answer was too long, or came too late", async () => {
+  const answers = ["Cancelled", "x".repeat(10), `{"body":"${"x".repeat(16_000)}"}`];
+  const callTool = async () => ({ ok: false, text: answers.shift() ?? "Cancelled" });
+  const { call } = open({ attachments: { tools: () => tools, callTool } });
+  const warning = "The tool ran and its action may have completed";
+  expect(await call("save_issue")).toContain(`Cancelled. ${warning}`);
+  expect(await call("save_issue")).toBe("x".repeat(10));
+  expect(await call("save_issue")).toMatch(new RegExp(`^result_too_large.*${warning}`));
+  expect(await call("get_issue")).toBe("Cancelled");
+});
+
 test("gives a tool's schema, and refuses what no schema allows", async () => {
   const { call, dispatch } = open();
   expect(JSON.parse(await call("__schema__", { tool_name: "get_issue" }))).toEqual({

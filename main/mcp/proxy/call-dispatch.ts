@@ -18,6 +18,7 @@ import {
   MCP_VAULT_LOCKED,
   type McpRefusalCode,
   mcpBlockNotice,
+  mcpFailureText,
   mcpRefusalText,
   mcpWithheldText,
 } from "../results/refusal-texts";
@@ -209,8 +210,10 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     );
     const profile = profileOf(connections.get(tool.serverId));
     const hosts = profile?.signedUrlResponseTools.includes(toolName) ? profile.signedUrlHosts : [];
-    const result = { ok, text: stripSignedQueries(text, hosts) };
-    return release(result, { connection: alias, tool: toolName }, admission.action);
+    const { action } = admission;
+    const shown = stripSignedQueries(text, hosts);
+    const result = { ok, text: ok ? shown : mcpFailureText(action, shown) };
+    return release(result, { connection: alias, tool: toolName }, action);
   }
 
   return {

@@ -134,9 +134,19 @@ export function mcpWithheldText(
   const shown = reasons.slice(0, 3).map(({ ruleId, fieldPath }) => `${ruleId} at ${fieldPath}`);
   const list = shown.length > 0 ? ` (${shown.join("; ")})` : "";
   const text = `MCP result was blocked by Dozo Zodod${list}.`;
-  return action === "mcp.read"
-    ? text
-    : `${text} The tool ran and its action may have completed; verify with a read-only call before retrying.`;
+  return action === "mcp.read" ? text : `${text} ${HAS_RUN}`;
+}
+
+const HAS_RUN =
+  "The tool ran and its action may have completed; verify with a read-only call before retrying.";
+
+/** Of calls whose answer came too late, or was too long. */
+const LOST_ANSWERS = ["Cancelled", MCP_RESULT_TOO_LARGE, MCP_RESOURCE_TOO_LARGE];
+
+/** What the agent is told of a call that has failed. It must not create the same thing again. */
+export function mcpFailureText(action: McpToolAction, text: string): string {
+  const isHarmless = action === "mcp.read" || !LOST_ANSWERS.includes(text);
+  return isHarmless ? text : `${text.replace(/\.?$/, ".")} ${HAS_RUN}`;
 }
 
 /** An agent's own words for a server that it doesn't find, as in `search failed: unknown MCP server "x"`. */
