@@ -54,12 +54,15 @@ export function refuse(
 }
 
 /** Git leaves its lock behind when it is ended hard, and then refuses all that follows. */
-export async function refuseWhenLocked({ root, gitFolder }: Repository): Promise<void> {
+export async function refuseWhenLocked(
+  { root, gitFolder }: Repository,
+  more?: Partial<GitActionResult>,
+): Promise<void> {
   const lock = join(gitFolder, "index.lock");
   if (!existsSync(lock)) return;
   const name = isInside(root, lock) ? relative(root, lock) : lock;
   const text = `Git is locked by ${name}: another Git command is running, or one was ended early.`;
-  refuse("failed", `${text} If none is running, delete that file and try again.`);
+  refuse("failed", `${text} If none is running, delete that file and try again.`, more);
 }
 
 /** The road of every change to a repository: the policy, the repository itself, the approval. */

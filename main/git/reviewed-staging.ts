@@ -12,7 +12,13 @@ import {
   hashOf,
   inspectFile,
 } from "./file-inspection";
-import { type ChangeGuard, type GitCaller, type GitChangeInput, refuse } from "./guarded-change";
+import {
+  type ChangeGuard,
+  type GitCaller,
+  type GitChangeInput,
+  refuse,
+  refuseWhenLocked,
+} from "./guarded-change";
 import { changeIndex, changeIndexInChunks } from "./index-changes";
 import { jailGitPath, projectFolder, type Repository, uncancelled } from "./repository";
 import { readBlobs, stagedBlobs } from "./staged-blobs";
@@ -74,8 +80,10 @@ export function createReviewedStaging(
       authorizations.record(scope, await unchangedBlobs(repository, staged, keys));
       const left = [...reviewed.keys()].filter((path) => !staged.includes(path));
       const review = reviews.put(scope, await scanAgain(root, left));
+      const next = review && { review };
+      if (done.length === 0 && failed.length > 0) await refuseWhenLocked(repository, next);
       const outcome = stagingOutcome(staged.length, skipped);
-      return { ...outcome, done: staged.length, ...(review && { review }) };
+      return { ...outcome, done: staged.length, ...next };
     });
   }
 

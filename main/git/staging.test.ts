@@ -212,15 +212,21 @@ test("stages any number of changes, each looked at, and says what is too large f
 
 test("names a lock that git has left behind", async () => {
   const project = gitProject();
+  project.write({ "keys.txt": secret });
+  const { mutate, stageReviewed } = stagingOf(project);
+  const { review } = await mutate("stage-all");
   project.write({ "a.txt": "a", ".git/index.lock": "" });
-  const { mutate } = stagingOf(project);
-  for (const outcome of [await mutate("stage", "a.txt"), await mutate("stage-all")]) {
-    expect(outcome).toEqual({
-      status: "failed",
-      message:
-        "Git is locked by .git/index.lock: another Git command is running, or one was ended early. If none is running, delete that file and try again.",
-    });
-  }
+  const locked = {
+    status: "failed",
+    message:
+      "Git is locked by .git/index.lock: another Git command is running, or one was ended early. If none is running, delete that file and try again.",
+  };
+  expect(await stageReviewed(review?.reviewId ?? "", "keys.txt")).toMatchObject({
+    ...locked,
+    review: { findings: review?.findings },
+  });
+  expect(await mutate("stage", "a.txt")).toEqual(locked);
+  expect(await mutate("stage-all")).toEqual(locked);
 });
 
 test("an approval serves once, for one request of one page, for five minutes", async () => {
