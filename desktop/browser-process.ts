@@ -26,8 +26,9 @@ const SILENT = [
 /** How long it may take to close by itself. */
 const PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
-/** The browser's number for it. */
+/** The browser's numbers for them. */
 const DARK = 2;
+const NEVER = 2;
 
 /** The browser would offer to store the vault's passphrase, and to translate the user's code. */
 const PREFERENCES = {
@@ -37,7 +38,7 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
-export interface BrowserOptions {
+interface BrowserOptions {
   /** The browser's own data. */
   profile: string;
   /** Further arguments. */
@@ -69,6 +70,8 @@ export const WINDOW_BROWSER = {
   preferences: {
     browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
     extensions: { theme: { system_theme: 0 } },
+    // Else a file that is shown could have the browser connect to a server, ahead of any request.
+    net: { network_prediction_options: NEVER },
   },
 };
 

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { type AddressInfo, createServer } from "node:net";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { DocumentPreview } from "../common/documents";
 import type { ViewResponse } from "../desktop/embedded-views";
 import { type OpenView, PLACE, serveSite, stageViews, type ViewsStage } from "./views-stage";
@@ -40,11 +41,16 @@ test("a document reaches its own files alone, and says where its links wanted to
     hits.push(url);
     response.end();
   });
+  const listener = createServer(() => hits.push("connection"));
+  await new Promise<void>((listening) => listener.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void listener.close());
+  const { port } = listener.address() as AddressInfo;
   const { view, events } = await preview("html", {
     "doc/a.html": `<a id="beside" href="b.html">beside</a> <a id="missing" href="none.html">missing</a>
       <a id="out" href="${outside}out">out</a> <a id="mail" href="mailto:me@host">mail</a>
       <a id="blank" target="_blank" href="b.html">blank</a> <a id="save" download href="b.html">save</a>
       <img src="${outside}image"><iframe src="${outside}frame"></iframe>
+      <link rel="preconnect" href="http://127.0.0.1:${port}">
       <meta http-equiv="refresh" content="0;url=${outside}refresh"><script>document.title = "ran"</script>`,
     "doc/b.html": "the other page",
   });
