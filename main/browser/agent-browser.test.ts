@@ -10,9 +10,9 @@ import { temporaryFolder } from "../../test/temporary-folder";
 import { createTurnGrants, type TurnGrant } from "../agent/turns/turn-grants";
 import { createAgentCalls } from "./agent-calls";
 import type { BrowserQuestion } from "./browser-gate";
+import { createBrowserHost } from "./browser-host";
 import { createBrowserToolHost } from "./browser-tool-host";
 import { createBrowserUploads } from "./browser-uploads";
-import { createBrowserHost } from "./browser-views";
 
 const TAB = "11111111-1111-4111-8111-111111111111";
 const PATIENCE = { timeout: 30_000 };

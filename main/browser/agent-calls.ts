@@ -14,8 +14,8 @@ import {
   isControlCall,
   watchRight,
 } from "./browser-gate";
+import type { BrowserHost, BrowserTab } from "./browser-host";
 import type { AuthorizedUpload, BrowserUploads } from "./browser-uploads";
-import type { BrowserHost, BrowserTab } from "./browser-views";
 
 export interface AgentCallsInput extends GateInput {
   host: Pick<BrowserHost, "tabs" | "activeTab" | "load">;

@@ -2,7 +2,7 @@ import { isOneOf, isString } from "../../common/checks";
 import { normalizeBrowserUrl } from "../../common/web-address";
 import type { ViewFrame, ViewQuestion } from "../../desktop/embedded-views";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
-import type { BrowserTab } from "./browser-views";
+import type { BrowserTab } from "./browser-host";
 import type { ElementAction, FrameSnapshot, PageElement } from "./in-page/page-elements";
 import { keyPress } from "./key-presses";
 import { handsIn } from "./page-scripts";

@@ -3,7 +3,7 @@ import type { PolicyDecision } from "../../common/settings";
 import type { BrowserGrants } from "../../common/views";
 import type { TurnGrant } from "../agent/turns/turn-grants";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
-import type { BrowserTab } from "./browser-views";
+import type { BrowserTab } from "./browser-host";
 
 const OBSERVE_TOOL = "vantor_browser";
 const CONTROL_TOOL = "vantor_browser_control";

@@ -8,9 +8,9 @@ import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";
 import { createAgentCalls } from "./agent-calls";
 import type { GateInput } from "./browser-gate";
+import { type BrowserHost, createBrowserHost } from "./browser-host";
 import { type BrowserToolHost, createBrowserToolHost } from "./browser-tool-host";
 import { createBrowserUploads } from "./browser-uploads";
-import { type BrowserHost, createBrowserHost } from "./browser-views";
 import { createPreviewHost, type PreviewHost } from "./preview-host";
 import { createPreviewSessions, type PreviewSessions } from "./preview-sessions";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { BrowserEvent } from "../../common/views";
 import { createFakePage, createFakeViews } from "../../test/fakes/embedded-views";
-import { createBrowserHost } from "./browser-views";
+import { createBrowserHost } from "./browser-host";
 
 const ONE = "11111111-1111-4111-8111-111111111111";
 const TWO = "22222222-2222-4222-8222-222222222222";
