@@ -18,11 +18,18 @@ const use = (name: string, input: object) => ({
 
 test("with an API key Claude reads and changes a project through Vantor's own tools", async () => {
   const settings = { defaultProvider: "claude-api" };
-  const { home, project } = await prepareHome({ isAllowed: true, settings });
+  const { home, project, userData } = await prepareHome({ isAllowed: true, settings });
   writeFileSync(join(project, "notes.txt"), "one\n");
+  const handoff = "handoff/app/monday.md";
 
   const steps = [
     () => use("workspace_search", { query: "one" }),
+    () =>
+      use("workspace_write_file", {
+        path: handoff,
+        content: "# Monday\n",
+        expected_sha256: "missing",
+      }),
     () => use("workspace_read_file", { path: "notes.txt" }),
     (request: ApiRequest) =>
       use("workspace_write_file", {
@@ -53,6 +60,7 @@ test("with an API key Claude reads and changes a project through Vantor's own to
   await page.press("#agent-prompt", "Enter");
   await expect.poll(() => page.innerText("#agent-thread")).toMatch(/Saved 4 bytes|Failed/);
   expect(readFileSync(join(project, "notes.txt"), "utf8")).toBe("two\n");
+  expect(readFileSync(join(userData, ".vantor", handoff), "utf8")).toBe("# Monday\n");
   const searched = requests.find(({ body }) => body?.messages?.length === 3);
   expect(lastResult(searched as ApiRequest)).toMatchObject({ count: 1, redacted: false });
   expect(app.output()).not.toContain(KEY);

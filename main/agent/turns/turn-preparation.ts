@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { AgentSendRequest } from "../../../common/agent-status";
 import type { MemoryContext } from "../../../common/jobs";
 import { displayAttachments, visibleUserText } from "../../../common/user-display";
+import { makeFolder } from "../documents/app-tree-files";
 import { ensureProjectBlueprint } from "../documents/project-blueprint";
 import { skillsFolder } from "../documents/skills";
 import { projectSlug, vantorRootFor } from "../documents/vantor-folder";
@@ -112,7 +113,12 @@ export async function prepareTurn(
 
   const cwd = mode === "execute" && project ? project.path : await isolatedHome(input.userDataRoot);
   const vantorRoot = vantorRootFor(input.userDataRoot);
-  if (project) await ensureProjectBlueprint(vantorRoot, project.path);
+  if (project) {
+    await ensureProjectBlueprint(vantorRoot, project.path);
+    // Agents are told to write there, and some of them can't make a folder.
+    const handoffs = join(vantorRoot, "handoff", projectSlug(project.path));
+    await makeFolder(handoffs).catch(() => undefined);
+  }
   const memory = await loadMemory(input, message, project);
   turn.signal.throwIfAborted();
 
