@@ -31,6 +31,9 @@ test("the first usable block asks, and what stands around it stays", () => {
     questions: [{ prompt: "Sure?" }],
     autoResolved: [],
   });
+  for (const outer of ["~~~", "````"]) {
+    expect(parseAgentQuestions(`I ask like this:\n${outer}\n${first}\n${outer}`)).toBeUndefined();
+  }
   expect(parseAgentQuestions("Just text with {braces}")).toBeUndefined();
 });
 

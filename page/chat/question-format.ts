@@ -85,14 +85,17 @@ function candidatePayloads(text: string) {
 
 function fencedBlocks(text: string) {
   const blocks: { body: string; rest: string; isOwn: boolean }[] = [];
-  const opening = /^ {0,3}```(.*)\r?\n/gm;
+  const opening = /^ {0,3}(`{3,}|~{3,})(.*)\r?\n/gm;
   for (let from = opening.exec(text); from; from = opening.exec(text)) {
+    const [, fence = "", info = ""] = from;
     const start = opening.lastIndex;
-    const end = text.indexOf("\n```", start);
+    // A block that shows how questions are asked has another fence around theirs.
+    const end = text.indexOf(`\n${fence}`, start);
     // Looking again for each opening behind this one could take seconds.
     if (end < 0) break;
-    opening.lastIndex = end + "\n```".length;
-    const isOwn = from[1]?.trim() === "vantor-questions";
+    opening.lastIndex = end + 1 + fence.length;
+    if (fence.startsWith("~")) continue;
+    const isOwn = info.trim() === "vantor-questions";
     const rest = isOwn ? text.slice(0, from.index) + text.slice(opening.lastIndex) : text;
     blocks.push({ body: text.slice(start, end), rest, isOwn });
   }
