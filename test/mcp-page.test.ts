@@ -32,6 +32,7 @@ const channels: ChannelName[] = [
   "vantor:mcp:tool-reset",
   "vantor:mcp:policy-override",
   "vantor:security:policy",
+  "vantor:keyring:status",
 ];
 const stage = await openStage({
   script: `
@@ -125,6 +126,11 @@ test("takes an access token, and keeps none of it in the page", async () => {
   await see("GitHub", "Authorization failed");
   await fill("GitHub", "Access token", "right-token");
   service.state.tokens.add("right-token");
+  await keyring.lock();
+  await press("GitHub", "Validate token");
+  await see("GitHub", "Security vault is locked");
+  // What can't be kept needn't be typed again.
+  await keyring.unlock({ passphrase: "open sesame" });
   await press("GitHub", "Validate token");
   await see("GitHub", "Connected.");
   const inputs = await page.locator("input").all();

@@ -17,6 +17,7 @@ import {
 import { createDiagnostics } from "./diagnostics";
 import { mcpStoredStatusNotice } from "./failure-notices";
 import { button, disclosure, field } from "./form-controls";
+import { requireOpenKeyring } from "./open-keyring";
 import { mcpServiceVisible } from "./service-groups";
 import { serviceLogo } from "./service-logo";
 import { createToolPermissions } from "./tool-permissions";
@@ -179,12 +180,13 @@ export function createConnectCard(service: McpCatalogService, hooks: CardHooks) 
 
   async function connect() {
     const typed = inlineToken.value || token.input.value;
-    clearTokens();
     const usesToken = fields.usesToken();
     if (usesToken && typed === "") {
       return feedback.show({ variant: "error", title: "Enter an access token." });
     }
     await actions.signIn(async (isNewest) => {
+      if (usesToken) await requireOpenKeyring();
+      clearTokens();
       const waiting = usesToken
         ? "Checking your access token…"
         : "Waiting for you to sign in in your browser…";

@@ -10,6 +10,7 @@ import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
 import { showProjects } from "./form-controls";
 import { createManualServers } from "./manual-servers";
+import { requireOpenKeyring } from "./open-keyring";
 import { mountMcpCatalog } from "./service-catalog";
 
 const REJECTED = "Rejected MCP record";
@@ -128,8 +129,9 @@ export function mountMcp(focusedProjectId: () => string | null) {
         return showError("Choose a project before saving an MCP server.");
       }
       feedback.show({ variant: "info", title: "Saving…" });
-      parts.token.value = "";
       try {
+        if (server.token) await requireOpenKeyring();
+        parts.token.value = "";
         showServers(await mcp.save(server));
         feedback.show({ variant: "success", title: "Saved." });
       } catch (failure) {
