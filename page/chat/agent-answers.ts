@@ -3,7 +3,7 @@ import { followingAnswer, questionsIn } from "./chat-turns";
 import { canSend } from "./composer-draft";
 import type { AnswerOutcome } from "./question-cards";
 import { buildAnswerPayload } from "./question-format";
-import { runs } from "./turn-course";
+import { hasStopped } from "./turn-course";
 import type { TurnSubmission } from "./turn-submission";
 
 /** Sends the answers to an agent's questions, as soon as the turn that asked is over. */
@@ -12,8 +12,6 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
   /** Replies whose questions were answered by themselves, for as long as the window is open. */
   const answered = new Set<string>();
   const waiting = new Map<ChatState, () => void>();
-
-  const hasStopped = ({ course }: ChatState) => !runs(course) && course.status !== "working";
 
   const sendAnswer = (payload: string) => send(payload, panel.current?.course.begun);
 
@@ -31,7 +29,7 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     if (!chat || inFlight.has(chat) || !canSend(panel, payload)) return "skipped";
     inFlight.add(chat);
     try {
-      if (!hasStopped(chat)) await new Promise<void>((resume) => waiting.set(chat, resume));
+      if (!hasStopped(chat.course)) await new Promise<void>((resume) => waiting.set(chat, resume));
       // Messages go to the chat that was opened last, which may be one in another window.
       const status = await vantor.agent.status().catch(() => undefined);
       if (chat !== panel.current || chat.id !== status?.conversationId) return "skipped";
@@ -71,12 +69,12 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
     /** After anything has changed. */
     check() {
       for (const [chat, resume] of waiting) {
-        if (!hasStopped(chat)) continue;
+        if (!hasStopped(chat.course)) continue;
         waiting.delete(chat);
         resume();
       }
       const { current } = panel;
-      if (current && hasStopped(current) && !inFlight.has(current)) void answerByItself(current);
+      if (current && hasStopped(current.course) && !inFlight.has(current)) void answerByItself(current);
     },
   };
 }

@@ -65,6 +65,11 @@ export function runs({ stage }: TurnCourse): boolean {
   return stage === "starting" || stage === "running";
 }
 
+/** An agent's last activity may come before the turn's end: until that is told, no message is taken. */
+export function hasStopped(course: TurnCourse): boolean {
+  return !runs(course) && course.status !== "working";
+}
+
 export function followTurn(course: TurnCourse, report: TurnReport, now: number): TurnCourse {
   const { stage, begun, activity } = course;
   switch (report.from) {
