@@ -74,7 +74,8 @@ export function createAgentAnswers(panel: PanelState, submission: TurnSubmission
         resume();
       }
       const { current } = panel;
-      if (current && hasStopped(current.course) && !inFlight.has(current)) void answerByItself(current);
+      if (!current || inFlight.has(current)) return;
+      if (hasStopped(current.course)) void answerByItself(current);
     },
   };
 }
