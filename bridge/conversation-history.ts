@@ -18,7 +18,7 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
   const read: ReadHistory = async ({ openChatOnly } = { openChatOnly: false }) => {
     const atRequest = known;
     const answer = await transport.request(AGENT_HISTORY_CHANNEL, revisions);
-    const { activeId, conversations, more } = answer as ConversationNews;
+    const { conversations, more, ...others } = answer as ConversationNews;
     const has = { ...revisions };
     const whole = conversations.flatMap((each) => {
       if (!("turns" in each)) return known.get(each.id) ?? [];
@@ -35,7 +35,7 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
     });
     known = new Map(whole.map((conversation) => [conversation.id, conversation]));
     revisions = Object.fromEntries(Object.entries(has).filter(([id]) => known.has(id)));
-    return more && !openChatOnly ? read() : { activeId, conversations: whole };
+    return more && !openChatOnly ? read() : { ...others, conversations: whole };
   };
   return read;
 };

@@ -39,6 +39,8 @@ export interface ConversationHistory {
   activeId: string | null;
   /** In the order in which they were created. */
   conversations: ConversationView[];
+  /** Why earlier ones are missing, and where they are kept. */
+  problem?: string;
 }
 
 /** Chat id to the revision of it that the page has; 0 where it has all but the turns. */
@@ -54,6 +56,7 @@ interface ConversationUpdate extends ConversationView {
 /** The history as it is sent: a chat that the page has already comes without its content. */
 export interface ConversationNews {
   activeId: string | null;
+  problem?: string;
   /** There was no room for the turns of some chats. Those have no revision, and come next time. */
   more: boolean;
   conversations: (ConversationUpdate | { id: string })[];

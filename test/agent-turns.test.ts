@@ -78,6 +78,9 @@ test("half of a store keeps nothing from starting, and is kept itself", async ()
   );
 
   const { app: next } = await openChat({ home });
+  // The user would take the chats for lost.
+  const list = next.page.locator("#chats-empty");
+  await expect.poll(() => list.textContent()).toContain("conversations.json.bad");
   await send(next, "ask", { say: "Hello again" });
   await hear(next, "Completed");
   const names = await readdir(userData);

@@ -161,7 +161,7 @@ export function createAgentHost(input: AgentHostInputs) {
   }
 
   async function history(): Promise<ConversationHistory> {
-    const { activeId, conversations } = await ledger.history();
+    const { activeId, conversations, ...others } = await ledger.history();
     for (const { id } of conversations) lanes.ensure(id);
     // Only the first look says where the user left off; a turn elsewhere must not move them.
     if (!isChatChosen) {
@@ -169,7 +169,8 @@ export function createAgentHost(input: AgentHostInputs) {
       active.id = activeId ?? active.id;
     }
     const isListed = conversations.some(({ id }) => id === active.id);
-    return { activeId: isListed ? active.id : null, conversations: conversations.map(asItStands) };
+    const listedId = isListed ? active.id : null;
+    return { ...others, activeId: listedId, conversations: conversations.map(asItStands) };
   }
 
   /** A turn is written down once it is prepared. Until then the end of the one before is no news. */

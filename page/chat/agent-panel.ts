@@ -242,7 +242,6 @@ export function mountAgent(hooks: AgentPanelHooks) {
   async function begin() {
     try {
       await history.reconcileHistory();
-      panel.historyProblem = "";
     } catch (failure) {
       panel.historyProblem = userText(failure);
       setTimeout(begin, HISTORY_RETRY_MS);

@@ -168,7 +168,10 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
   }
 
   function emptyText(query: string) {
-    if (panel.historyProblem) return `Your chats could not be read: ${panel.historyProblem}`;
+    const { chats, historyProblem } = panel;
+    if (historyProblem && !chats.some(({ listed }) => listed)) {
+      return `Your chats could not be read: ${historyProblem}`;
+    }
     if (query !== "") return "No chats match that search.";
     return filter.hasSelection()
       ? "No chats for the selected projects."

@@ -38,7 +38,9 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     await shown;
     const begun = new Map(panel.chats.map((chat) => [chat, chat.course.begun]));
     const atStart = isFirst;
-    const { activeId, conversations } = await vantor.agent.history({ openChatOnly: atStart });
+    const history = await vantor.agent.history({ openChatOnly: atStart });
+    const { activeId, conversations, problem } = history;
+    panel.historyProblem = problem ?? "";
     isFirst = false;
     const ended: RailRow[] = [];
     const chats = new Map(panel.chats.map((chat) => [chat.id, chat]));

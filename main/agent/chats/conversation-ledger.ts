@@ -49,6 +49,7 @@ export function createConversationLedger(userDataRoot: string) {
   const file = createStateFile({ path, current: () => ledger && current(), serialize });
   let ledger: Ledger | undefined;
   let loading: Promise<void> | undefined;
+  let problem: string | undefined;
   /** Lines of replies that are not yet in the ledger, by conversation. */
   const streamed = new Map<string, string[]>();
   const spoken = createSpokenWords();
@@ -71,7 +72,11 @@ export function createConversationLedger(userDataRoot: string) {
     const stored = own?.ledger ?? (body && parsed(body));
     // Without a copy set aside, the next save would replace the only one: a failure is raised, and
     // the next call tries again.
-    if (body && !stored) await rename(path, `${path}.bad`);
+    if (body && !stored) {
+      await rename(path, `${path}.bad`);
+      problem = `their file is damaged. It is kept as ${path}.bad`;
+      console.warn(`${path} could not be read and was set aside`);
+    }
     ledger = stored ?? EMPTY;
     if (!stored || (body && isWritten(serialize(stored), body))) file.adopt(ledger);
     // On a full disk the chats can still be read.
@@ -140,7 +145,7 @@ export function createConversationLedger(userDataRoot: string) {
       await ready();
       const { activeId, conversations } = current();
       const shown = conversations.filter(({ deleted }) => !deleted);
-      return { activeId, conversations: shown.map(conversationView) };
+      return { activeId, conversations: shown.map(conversationView), ...(problem && { problem }) };
     },
 
     /** The user has opened or begun this chat. */

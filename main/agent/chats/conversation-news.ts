@@ -34,7 +34,8 @@ export function createConversationNews() {
     return { number: last, conversation, before: { number: known.number, sameTurns } };
   }
 
-  return ({ activeId, conversations }: ConversationHistory, known: unknown): ConversationNews => {
+  return (history: ConversationHistory, known: unknown): ConversationNews => {
+    const { activeId, conversations, ...others } = history;
     const pageHas = new Map(isPlainObject(known) ? Object.entries(known) : []);
     latest = new Map(conversations.map((each) => [each.id, revisionOf(each)]));
     let room = ROOM;
@@ -56,7 +57,7 @@ export function createConversationNews() {
       for (const { text } of turns) room -= text.length;
       return { ...conversation, revision, turns: [...turns] };
     });
-    return { activeId, more, conversations: news };
+    return { ...others, activeId, more, conversations: news };
   };
 }
 
