@@ -59,7 +59,7 @@ export function createTabHistory(
     const { url, title } = entry;
     emit({
       kind: "state",
-      url,
+      url: withoutPassword(url),
       title,
       canGoBack: previous !== undefined,
       canGoForward: next !== undefined,
@@ -77,4 +77,11 @@ export function createTabHistory(
     goBack: () => void step("previous").catch(() => undefined),
     goForward: () => void step("next").catch(() => undefined),
   };
+}
+
+/** Agents are told the address too, and so is whatever program it is opened in. */
+function withoutPassword(address: string): string {
+  const url = URL.canParse(address) && new URL(address);
+  if (!url || (url.username === "" && url.password === "")) return address;
+  return Object.assign(url, { username: "", password: "" }).href;
 }

@@ -231,8 +231,9 @@ test("a page's question is answered by whoever listens, else by the user", async
   expect(events.filter(({ kind }) => kind === "question")).toHaveLength(2);
 });
 
-test("a site that asks for a password gets the user's", async () => {
-  const site = await serveSite(({ headers }, response) => {
+/** Its title is what was signed in with. */
+const serveStaff = () =>
+  serveSite(({ headers }, response) => {
     const [, secret = ""] = headers.authorization?.split(" ") ?? [];
     response.writeHead(secret ? 200 : 401, {
       "content-type": "text/html",
@@ -240,6 +241,17 @@ test("a site that asks for a password gets the user's", async () => {
     });
     response.end(`<title>${Buffer.from(secret, "base64")}</title>`);
   });
+
+test("a password in an address is for the site alone", async () => {
+  const site = await serveStaff();
+  const { events } = await openTab(site.replace("//", "//me:word@"));
+  const last = { url: site, title: "me:word" };
+  await expect.poll(() => events.findLast(({ kind }) => kind === "state")).toMatchObject(last);
+  expect(JSON.stringify(events)).not.toContain("word@");
+});
+
+test("a site that asks for a password gets the user's", async () => {
+  const site = await serveStaff();
   const { view } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
   const loaded = view.load(site);
   const dialog = stage.page.getByRole("dialog");
@@ -260,7 +272,7 @@ test("one sign-in counts for all that a page shows of a site", async () => {
       "www-authenticate": 'Basic realm="Staff"',
     });
     if (isOpen) served += 1;
-    response.end(isOpen ? pictures.join("") : "");
+    response.end(isOpen ? `<link rel=icon href=data:,>${pictures.join("")}` : "");
   });
   const { view } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
   const loaded = view.load(site);
