@@ -156,7 +156,7 @@ export function watchRight(
       if (!grant || (decision !== "ask" && !isGrave)) return;
       const perCall = isGrave || action === "browser.navigate";
       const question = { turn: grant, tool, action, perCall, ...(await describe()) };
-      const outcome = await approve(question, answerByMs - LAST_WORD_MS - Date.now(), ended);
+      const outcome = await approve(question, answerByMs - LAST_WORD_MS - performance.now(), ended);
       if (outcome === "cancelled") throw reason();
       const refused = browserApprovalRefusal(outcome);
       if (refused) throw refused;

@@ -48,7 +48,7 @@ export function createBrowserToolHost(input: BrowserToolHostInput) {
       tool: isString(tool) ? tool : "",
       args: isPlainObject(args) ? args : {},
       grant: grant && isTurnOf(turn, grant) ? grant : undefined,
-      answerByMs: Date.now() + callLimitMs,
+      answerByMs: performance.now() + callLimitMs,
     };
     const late = failure("The browser did not complete the operation in time.");
     try {

@@ -23,7 +23,7 @@ export function createPageDialogs(view: Pick<EmbeddedView, "on">) {
   function takeAdvance() {
     const decision = advance;
     advance = undefined;
-    return decision && Date.now() < decision.expiresMs ? decision : undefined;
+    return decision && performance.now() < decision.expiresMs ? decision : undefined;
   }
 
   view.on((event) => {
@@ -45,7 +45,7 @@ export function createPageDialogs(view: Pick<EmbeddedView, "on">) {
     /** Answers the open dialog, or else the next one. */
     decide(decision: DialogDecision): void {
       if (open) open.answer(decision.accept, decision.text);
-      else advance = { ...decision, expiresMs: Date.now() + DECISION_MS };
+      else advance = { ...decision, expiresMs: performance.now() + DECISION_MS };
     },
     /** Who decides for one operation calls this when that has ended. */
     withdraw(): void {

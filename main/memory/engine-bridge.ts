@@ -119,11 +119,12 @@ export function createQuorleBridge(input: BridgeInput) {
     // What the user's shell adds to the search path comes late.
     const searchPath = process.env.PATH;
     if (failedStart?.searchPath !== searchPath) failedStart = undefined;
-    if (failedStart && Date.now() - failedStart.at < FAILED_START_MS) return failedStart.reply;
+    if (failedStart && performance.now() - failedStart.at < FAILED_START_MS)
+      return failedStart.reply;
     starting = start().catch((error) => ({ ok: false, error: (error as Error).message }));
     const reply = await starting;
     starting = undefined;
-    failedStart = reply.ok ? undefined : { at: Date.now(), searchPath, reply };
+    failedStart = reply.ok ? undefined : { at: performance.now(), searchPath, reply };
     return reply;
   }
 

@@ -22,13 +22,13 @@ export function createSharedLooks() {
      */
     share<T>(name: string, look: () => Promise<T>, keptMs = (_answer: T) => KEPT_MS): Promise<T> {
       const last = looks.get(name);
-      const isFresh = last && (last.until === undefined || Date.now() < last.until);
+      const isFresh = last && (last.until === undefined || performance.now() < last.until);
       if (isFresh) return last.answer as Promise<T>;
       const answer = look();
       const entry: Look = { answer };
       looks.set(name, entry);
       const keepFor = (time: number) => {
-        entry.until = Date.now() + time;
+        entry.until = performance.now() + time;
       };
       answer.then(
         (value) => keepFor(keptMs(value)),

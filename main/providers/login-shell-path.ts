@@ -64,10 +64,10 @@ let known: { endedAt?: number; value: Promise<string | undefined> } | undefined;
 
 /** One shell for all who ask at the same time or shortly after: it can be slow to start. */
 export function loginShellPath(): Promise<string | undefined> {
-  if (!known || Date.now() - (known.endedAt ?? Date.now()) > KEPT_MS) {
+  if (!known || performance.now() - (known.endedAt ?? performance.now()) > KEPT_MS) {
     const reading: NonNullable<typeof known> = { value: readLoginShellPath() };
     void reading.value.then(() => {
-      reading.endedAt = Date.now();
+      reading.endedAt = performance.now();
     });
     known = reading;
   }

@@ -22,14 +22,14 @@ const REVIVAL_MS = 15_000;
  */
 export function providerStates(sessions: ProviderSessions) {
   const { "openai-chatgpt": chatGpt, ...others } = sessions;
-  let lastRevival = 0;
+  let lastRevival = Number.NEGATIVE_INFINITY;
   return {
     ...Object.fromEntries(
       Object.entries(others).map(([id, require]) => [id, () => require().view()]),
     ),
     "openai-chatgpt"() {
-      if (Date.now() - lastRevival > REVIVAL_MS) {
-        lastRevival = Date.now();
+      if (performance.now() - lastRevival > REVIVAL_MS) {
+        lastRevival = performance.now();
         void chatGpt().status();
       }
       return chatGpt().view();

@@ -53,7 +53,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   const state = {
     selected: false,
     identity: NOBODY,
-    probedAt: 0,
+    probedAt: Number.NEGATIVE_INFINITY,
     /** Why the account can't be used. */
     fault: "",
     /** These say nothing against it. */
@@ -124,9 +124,9 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
   }
 
   async function refresh(force: boolean) {
-    const isFresh = Date.now() - state.probedAt < KEPT_MS;
+    const isFresh = performance.now() - state.probedAt < KEPT_MS;
     if (!force && isFresh && (launch || override === null)) return;
-    Object.assign(state, { probedAt: Date.now(), pathError: "", signOutError: "" });
+    Object.assign(state, { probedAt: performance.now(), pathError: "", signOutError: "" });
     env = cursorEnvironment(parent);
     const place = { home: homeOf(env), appData: env.APPDATA, override };
     const find = (searchPath = "") => findCursor({ ...place, searchPath }, env, olderFiles);
@@ -218,7 +218,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     },
     setOverride(path) {
       override = path;
-      state.probedAt = 0;
+      state.probedAt = Number.NEGATIVE_INFINITY;
     },
     acceptPath: (file) => isCursorAgent({ file, args: [], source: "custom" }, env),
     rejectPath() {
