@@ -11,11 +11,12 @@ const AVAILABILITY = {
 
 /** Which chat is on show, who answers in it, and how its last turn went. */
 export function createPanelHead(panel: PanelState) {
-  const { title, provider, turnState, knowledge } = elements({
+  const { title, provider, turnState, knowledge, connect } = elements({
     title: "#agent-title",
     provider: "#agent-provider",
     turnState: "#agent-turn-state",
     knowledge: "#agent-knowledge",
+    connect: "#agent-connect",
   });
 
   return {
@@ -28,6 +29,8 @@ export function createPanelHead(panel: PanelState) {
       provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
       // Narrow panels cut it.
       provider.title = provider.textContent;
+      // At the start nobody knows yet.
+      connect.hidden = panel.provider !== "unavailable" || current === null;
       const state = agentTurnState(current?.course.status);
       turnState.hidden = state === undefined;
       turnState.textContent = state ?? "";
