@@ -70,6 +70,8 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
 /** The first control that can be used on the shown page, or its heading. */
 export function focusSettings(): void {
   const page = findElement("[data-settings-page]:not([hidden])");
+  // Else it would begin where the last one was left.
+  page?.parentElement?.scrollTo({ top: 0 });
   const controls = page?.querySelectorAll<HTMLElement>(
     ":is(select, input, button, textarea):not(:disabled)",
   );
