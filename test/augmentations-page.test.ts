@@ -83,6 +83,8 @@ test("a test says that it runs, and how it ended", async () => {
   expect(await page.locator("#augmentation-detail").innerText()).toBe(view.detail);
   expect(await page.locator("#augmentation-message").isVisible()).toBe(false);
   expect(await page.isEnabled("#augmentation-configure")).toBe(true);
+  // While it ran, the button could not have the keyboard.
+  await expect.poll(() => page.locator("#augmentation-test:focus").count()).toBe(1);
 });
 
 test("asks for an unlocked keyring and a credential before anything is sent", async () => {

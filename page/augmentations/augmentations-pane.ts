@@ -1,6 +1,7 @@
 import { type JevMode, type JevSettingsView, secretNameOf } from "../../common/augmentation";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { createFocusKeeper } from "../shell/keep-focus";
 
 const STATUS_LABELS = {
   not_configured: "Not configured",
@@ -34,6 +35,7 @@ export function mountAugmentations() {
   });
   let view: JevSettingsView | undefined;
   let isTesting = false;
+  const keepFocus = createFocusKeeper([parts.configure, parts.test], parts.test);
 
   parts.enabled.addEventListener("change", paintSwitch);
   parts.configure.addEventListener("click", configure);
@@ -124,6 +126,9 @@ export function mountAugmentations() {
     } finally {
       isTesting = false;
       paintBusy();
+      keepFocus();
+      // How it ended is told at the head of the card.
+      parts.badge.scrollIntoView({ block: "nearest" });
     }
   }
 
