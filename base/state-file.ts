@@ -22,7 +22,7 @@ interface StateFileOptions<S> {
 /**
  * Keeps a file up with a state that lives in memory and may change many times a second. One write
  * runs at a time, and the next one takes along all that has changed until it begins. What could not
- * be written is tried again with the next change.
+ * be written is tried again with the next change, or after a while: a full disk may have room by then.
  */
 export function createStateFile<S extends object>(options: StateFileOptions<S>) {
   const { path, current, serialize } = options;
@@ -33,6 +33,7 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
   let lastWrite: Promise<unknown> = Promise.resolve();
   let soon = false;
   let lastWriteMs = 0;
+  let nextTry: NodeJS.Timeout | undefined;
 
   /** Settles when the file has all that counts now. */
   function save(): Promise<void> {
@@ -41,7 +42,13 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
       const state = current();
       if (!state || state === saved) return;
       const begun = performance.now();
-      await writeAtomicFile(path, serialize(state), { soleWriter: true });
+      clearTimeout(nextTry);
+      try {
+        await writeAtomicFile(path, serialize(state), { soleWriter: true });
+      } catch (error) {
+        nextTry = setTimeout(() => save().catch(() => undefined), SOON_AT_MOST_MS).unref();
+        throw error;
+      }
       lastWriteMs = performance.now() - begun;
       saved = state;
     });

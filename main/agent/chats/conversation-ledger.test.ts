@@ -179,6 +179,19 @@ test("a chat that could not be deleted is there again", async () => {
   expect((await ledger.history()).conversations).toEqual([]);
 });
 
+test("the end of a reply reaches a disk that has room again, though nothing else is said", async () => {
+  const { ledger, path, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Hello" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  // In the way of the file that is written first.
+  mkdirSync(`${path}.tmp`);
+  await expect(ledger.noteOutcome(ID, "completed")).rejects.toThrow();
+  rmdirSync(`${path}.tmp`);
+  vi.runAllTimers();
+  await expect.poll(text).toContain('"outcome": "completed"');
+});
+
 test("what was saved loads back the same, and an open turn as interrupted", async () => {
   const { folder, ledger, text } = await openLedger();
   await ledger.noteAccepted({ ...message, projectId: "p", text: "Go" });
