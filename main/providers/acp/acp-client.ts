@@ -82,6 +82,8 @@ export interface AcpTurn {
 
 interface AcpTurnResult {
   outcome: TurnOutcome;
+  /** The agent has got the prompt. */
+  isHeard: boolean;
   /** Null when the turn failed. */
   sessionId: string | null;
   /** Why it failed, for the user. */
@@ -151,18 +153,21 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       if (!cancelled) tellRest(running);
       return {
         outcome: cancelled ? "cancelled" : "completed",
+        isHeard: true,
         sessionId: id,
         error: "",
         usage: cancelled ? null : acpPromptUsage(result),
       };
     } catch (failure) {
       isReady = false;
+      const isHeard = running.isPrompting;
       if (signal.aborted) {
-        return { outcome: "cancelled", sessionId: session?.id ?? null, error: "", usage: null };
+        const sessionId = session?.id ?? null;
+        return { outcome: "cancelled", isHeard, sessionId, error: "", usage: null };
       }
       if (running.reply !== "") tellRest(running);
       const error = publicError((failure as Error).message, providerName);
-      return { outcome: "failed", sessionId: null, error, usage: null };
+      return { outcome: "failed", isHeard, sessionId: null, error, usage: null };
     } finally {
       signal.removeEventListener("abort", interrupt);
       current = undefined;

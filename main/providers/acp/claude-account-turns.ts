@@ -46,6 +46,8 @@ interface ClaudeSession {
   cwd: string;
   /** The model that it last ran; empty when unknown. */
   model: string;
+  /** A message was cancelled before it got there. */
+  hasMissed: boolean;
 }
 
 export function createClaudeTurns({ claude, adapter, choice, env, records }: ClaudeTurnsInput) {
@@ -53,6 +55,9 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
 
   async function run(lane: AcpLane<ClaudeSession>, turn: ProviderTurn): Promise<TurnOutcome> {
     const { signal, cwd, mode, text, onText, onActivity, onPlanSubmission } = turn;
+    const before = lane.session;
+    // Until Claude Code has this one.
+    if (before) lane.session = { ...before, hasMissed: true };
     const file = await claude();
     if (file === undefined) {
       turn.onText("Connect Claude Account in Settings.", "vantor");
@@ -69,11 +74,12 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
       () => openClaudeAcpProcess(launch, { cwd, env: agentEnv }),
       signal,
     );
-    const known = lane.session?.cwd === cwd ? lane.session : undefined;
+    const known = before?.cwd === cwd ? before : undefined;
     const isIsolated = claudeAdapterIsolated(launch);
     const { mcpServers, permission, lacksServices } = toolsForAgent(turn, isIsolated);
     const withNotice = (prompt: string) =>
       lacksServices ? `${CLAUDE_MCP_ISOLATION_NOTICE}\n\n${prompt}` : prompt;
+    const promptWithAll = withNotice(withEarlierTurns(text, turn.earlierTurns));
     // A new session runs the default model by itself.
     const runsDefault = !known || known.model === CLAUDE_CLI_DEFAULT_MODEL;
     turn.openTools?.();
@@ -89,14 +95,14 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
       onPlanSubmission,
       onSession: (id) => void quietly(() => records.note(turn.conversationId, id)),
       model: model === CLAUDE_CLI_DEFAULT_MODEL && runsDefault ? null : model,
-      prompt: withNotice(text),
-      firstPrompt: withNotice(withEarlierTurns(text, turn.earlierTurns)),
+      prompt: known?.hasMissed ? promptWithAll : withNotice(text),
+      firstPrompt: promptWithAll,
       resumeId: known?.id ?? null,
     });
 
     const id = result.sessionId ?? known?.id;
     if (result.outcome === "completed" && id !== undefined) {
-      lane.session = { id, cwd, model };
+      lane.session = { id, cwd, model, hasMissed: false };
       onActivity({ op: "finish", phase: "Completed" });
       const { tokensIn, tokensOut, tokensTotal } = (isIsolated && result.usage) || NO_TOKENS;
       const modelId = model === CLAUDE_CLI_DEFAULT_MODEL ? CLAUDE_PRINT_MODEL : model;
@@ -105,7 +111,8 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
     }
     lane.end();
     if (result.outcome === "cancelled") {
-      lane.session = id === undefined ? undefined : { id, cwd, model: "" };
+      const hasMissed = !result.isHeard;
+      lane.session = id === undefined ? undefined : { id, cwd, model: "", hasMissed };
       onActivity({ op: "finish", phase: "Interrupted" });
       return "cancelled";
     }

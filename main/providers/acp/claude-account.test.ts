@@ -123,15 +123,18 @@ test("keeps to one session of Claude Code, whatever becomes of its process", asy
   expect(log()).toEqual(["start high", ...reopened, "set model default", 'prompt "Four"']);
 
   const earlierTurns = [{ role: "user", text: "Four" } as const];
+  const told = String.raw`prompt "Conversation so far:\nUser: Four\n\nUser: Five\nAssistant:"`;
+  expect(await send("Four", { signal: AbortSignal.abort() })).toBe("cancelled");
+  await send("Five", { earlierTurns });
+  expect(log().at(-1)).toBe(told);
+  await send("Six", { earlierTurns });
+  expect(log().at(-1)).toBe('prompt "Six"');
+
   expect(await send("die")).toBe("failed");
   expect(texts.at(-1)).toBe("Claude ACP connection closed.");
   log();
   await send("Five", { earlierTurns });
-  expect(log().slice(1)).toEqual([
-    "new",
-    "mode default",
-    String.raw`prompt "Conversation so far:\nUser: Four\n\nUser: Five\nAssistant:"`,
-  ]);
+  expect(log().slice(1)).toEqual(["new", "mode default", told]);
 });
 
 test("works on two conversations at once, and lets one of them go", async () => {

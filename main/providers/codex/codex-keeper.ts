@@ -138,13 +138,18 @@ export function createCodexKeeper(input: CodexKeeperInput) {
     input.onLoss?.("ended");
   }
 
+  function isCalledOff({ signal, conversationId }: ProviderTurn): boolean {
+    if (signal.aborted) running?.turns.miss(conversationId);
+    return signal.aborted;
+  }
+
   async function sendTurn(turn: ProviderTurn): Promise<TurnOutcome> {
-    if (turn.signal.aborted) return "cancelled";
+    if (isCalledOff(turn)) return "cancelled";
     // Codex may still be ending a cancelled turn.
     await running?.turns.idle();
     const isReady = await ensureReady();
     const obstacle = await input.obstacle(isReady);
-    if (turn.signal.aborted) return "cancelled";
+    if (isCalledOff(turn)) return "cancelled";
     if (obstacle || !running) {
       turn.onText(obstacle ?? "Codex could not start.", "vantor");
       return "failed";

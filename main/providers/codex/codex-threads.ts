@@ -114,6 +114,11 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
   return {
     open,
     release,
+    /** A message did not get through: the next one takes along what was said before it. */
+    miss(conversationId: string) {
+      const thread = threads.get(conversationId);
+      if (thread) thread.isInformed = false;
+    },
     releaseAll(isFree: Promise<unknown>) {
       for (const conversationId of [...threads.keys()]) release(conversationId, isFree);
     },

@@ -119,6 +119,10 @@ test("a conversation goes on when its tool servers change, and is told anew when
   };
   expect(await ask({})).toEqual({ opened: ["thread/start"], isTold: true });
   expect(await ask({})).toEqual({ opened: [], isTold: false });
+  // A message that was called off before Codex had it is told with the next one.
+  expect(await send({ signal: AbortSignal.abort() }).outcome).toBe("cancelled");
+  expect(await ask({})).toEqual({ opened: [], isTold: true });
+  expect(await ask({})).toEqual({ opened: [], isTold: false });
   const withServer = { mcpServers: [server("vantor-workspace")] };
   expect(await ask(withServer)).toEqual({
     opened: ["thread/fork", "thread/archive"],

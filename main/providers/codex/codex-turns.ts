@@ -109,7 +109,10 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       },
       () => turn.onActivity({ op: "phase", phase: "Starting conversation" }),
     );
-    if (signal.aborted) return "cancelled";
+    if (signal.aborted) {
+      threads.miss(conversationId);
+      return "cancelled";
+    }
 
     const mayWrite = mode === "execute" && permission?.writeAllowed === true;
     const deniedWriteRoots = uniqueRoots(permission?.deniedWriteRoots);
@@ -303,6 +306,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     hear,
     answer,
     idle,
+    miss: threads.miss,
     /** Forgets the conversation, and ends its turn. */
     release(conversationId: string) {
       if (current?.conversationId === conversationId) current.cancel();
