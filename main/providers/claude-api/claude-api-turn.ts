@@ -19,6 +19,7 @@ const INVALID = "Claude chat returned invalid JSON.";
 const GO_ON = "Send another message to let it go on.";
 const TOO_MANY_ROUNDS = `The limit of tool rounds in one turn was reached. ${GO_ON}`;
 const TOO_MANY_CALLS = `The limit of tool calls at once was reached. ${GO_ON}`;
+const TOO_MUCH_OUTPUT = `The limit of tool output in one turn was reached. ${GO_ON}`;
 const MAX_NOTED_INPUT = 300;
 
 interface ClaudeApiTurn {
@@ -105,7 +106,7 @@ function createToolRunner({ key, signal, note }: ClaudeApiTurn) {
     note(`[Tool ${name} ${ok ? "ran" : "failed"}: ${shown}]`);
     signal.throwIfAborted();
     bytes += Buffer.byteLength(content);
-    if (bytes > CLAUDE_API_TOOL_BYTES_LIMIT) throw new ClaudeApiFailure(TEXTS.failed);
+    if (bytes > CLAUDE_API_TOOL_BYTES_LIMIT) throw new ClaudeApiFailure(TOO_MUCH_OUTPUT);
     return {
       type: "tool_result",
       tool_use_id: id,

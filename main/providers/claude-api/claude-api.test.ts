@@ -231,13 +231,21 @@ test.each<[string, ApiAnswer[], string]>([
     [{ body: { content: many } }],
     "The limit of tool calls at once was reached. Send another message to let it go on.",
   ],
+  [
+    "too much to read",
+    [{ body: { content: [use("1", "read", { length: 2_000_000 })] } }],
+    "The limit of tool output in one turn was reached. Send another message to let it go on.",
+  ],
   ["an answer that can't be shown", [say("Bearer abc")], "Claude chat request failed."],
 ])("a turn fails at %s", async (_case, replies, text) => {
   const { send } = await open(replies);
   const workspace = {
     tools: [{ name: "read", description: "", input_schema: {} }],
     mutationTools: [],
-    call: async () => ({ ok: true, content: "" }),
+    call: async (_name: string, input: unknown) => ({
+      ok: true,
+      content: "x".repeat(Object(input).length ?? 0),
+    }),
   };
   expect((await send({ workspace })).slice(-3)).toEqual(["finish: Failed", text, "failed"]);
 });
