@@ -34,6 +34,26 @@ export async function revealOutside(path: string): Promise<void> {
   return marked.catch(() => openOutside(dirname(path)));
 }
 
+/** For what the user has to know while there is no window. It stays until it was seen. */
+export function notifyOutside(title: string, text: string): Promise<void> {
+  const plainText = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  return run("gdbus", [
+    "call",
+    "--session",
+    "--dest=org.freedesktop.Notifications",
+    "--object-path=/org/freedesktop/Notifications",
+    "--method=org.freedesktop.Notifications.Notify",
+    '"Vantor"',
+    "uint32 0",
+    '""',
+    JSON.stringify(title),
+    JSON.stringify(plainText),
+    "@as []",
+    "{'urgency': <byte 2>}",
+    "int32 0",
+  ]);
+}
+
 function run(file: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     // A program that the user now works in must outlive Vantor.

@@ -5,6 +5,7 @@ import { withoutRelativeFolders } from "../base/executables";
 import { startProcessGuard } from "../base/process-guard";
 import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop } from "../desktop/desktop";
+import { notifyOutside } from "../desktop/open-outside";
 import { claimSingleInstance } from "../desktop/single-instance";
 import { isPackaged, userDataRoot } from "./core/build-facts";
 import { mayNavigate } from "./core/navigation";
@@ -18,10 +19,14 @@ for (const stream of [process.stdout, process.stderr]) stream.on("error", () => 
 process.on("unhandledRejection", (error) => console.error("Nobody handled this failure:", error));
 process.on("uncaughtException", (error) => console.error("Nobody handled this error:", error));
 
-start().catch((error) => {
+start().catch(async (error) => {
+  const reason = error instanceof Error ? error.message : String(error);
+  console.error(reason);
+  process.exitCode = 1;
+  // Whoever has started Vantor from a menu sees no log.
+  if (isPackaged) await notifyOutside("Vantor could not start", reason).catch(() => undefined);
   // A window that can't open must not leave a process behind that nobody sees.
-  console.error(error instanceof Error ? error.message : error);
-  process.exit(1);
+  process.exit();
 });
 
 async function start() {
