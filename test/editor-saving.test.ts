@@ -29,6 +29,17 @@ test("a save that is answered late keeps to its moment and its document", async 
   await expect.poll(texts).toEqual(["saved later typed a"]);
 });
 
+test("a text that is edited again no longer counts as saved", async () => {
+  const { page, openFile } = await openEditorStage({ "a.txt": "a" });
+  const status = page.locator("#editor-status");
+  await openFile("a.txt");
+  await page.keyboard.type("typed ");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => status.innerText()).toBe("Saved");
+  await page.keyboard.type("later ");
+  expect(await status.innerText()).toBe("Unsaved changes");
+});
+
 test("a file that is renamed while its save waits is saved under its new name", async () => {
   // An empty one could be saved under the old name as well: as a new file.
   for (const text of ["", "a"]) {

@@ -59,8 +59,12 @@ export function createEditorStatus() {
       hasDocument = has;
       showLine();
     },
-    setState: (message: string, kind: StatusKind, ...buttons: HTMLElement[]) =>
-      state.show(message, kind, ...buttons),
+    setState(message: string, kind: StatusKind, ...buttons: HTMLElement[]) {
+      const isEdited = kind === "unsaved" && state.element.dataset.kind !== kind;
+      // With the next letter it is no longer saved.
+      if (isEdited && feedback.element.dataset.kind === "success") clearFeedback();
+      state.show(message, kind, ...buttons);
+    },
     clearState: () => state.show("", "info"),
     setFeedback(message: string, kind: StatusKind = "info", autoDismissMs = 0) {
       clearFeedback();
