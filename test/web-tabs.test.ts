@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -151,6 +151,24 @@ test("a page's links lead through the project, and the preview leads back", asyn
   await page.locator("#markdown-toggle").click();
   await inside.getByText("New: About us").waitFor();
   await stop();
+});
+
+test("a page that could not be shown is shown when the user tries again", async () => {
+  const app = await startApp();
+  onTestFinished(app.stop);
+  const { page } = app;
+  // In the way of what the browser of all tabs keeps.
+  const obstacle = join(app.userData, "browser-tabs");
+  writeFileSync(obstacle, "");
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Browser" }).click();
+  await page.keyboard.type(`http://${await serveNotes()}`);
+  await page.keyboard.press("Enter");
+  await page.getByText("The action could not be completed.").waitFor();
+  rmSync(obstacle);
+  await page.getByLabel("Browser address").press("Enter");
+  await page.locator("[data-view-over]").waitFor({ state: "visible" });
+  await page.getByRole("tab", { name: "Notes" }).waitFor();
 });
 
 test("each window has web pages of its own, and a hard kill leaves none", async () => {

@@ -34,7 +34,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const address = createAddressBox({
     onGo(url) {
       onStatus("");
-      tell(browser.navigate({ ...tab, url }));
+      browser.navigate({ ...tab, url }).catch(showFailure);
+      // Its view is made anew when the first one could not be.
+      tell(browser.attach(tab));
       place.focus();
     },
     onRefuse: () => onStatus(ADDRESS_REFUSED),
@@ -61,12 +63,14 @@ export function createBrowserHost(options: BrowserHostOptions) {
     grants.element,
   );
 
-  browser
-    .create({ ...tab, url: initialUrl })
-    .catch((failure) => onStatus(safeProductMessage(userText(failure))));
+  browser.create({ ...tab, url: initialUrl }).catch(showFailure);
   const place = createViewPlace(sessionId, browser);
   const host = { className: "view-host", ariaLabel: "Vantor Browser" };
   const element = el("section", host, toolbar, place);
+
+  function showFailure(failure: unknown) {
+    onStatus(safeProductMessage(userText(failure)));
+  }
 
   function paint() {
     const url = state?.url ?? initialUrl ?? "";
