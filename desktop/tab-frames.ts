@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BrowserConnection, BrowserSession } from "./browser-connection";
 import type { ViewFrame } from "./embedded-views";
@@ -19,10 +20,15 @@ export interface TabFrames {
   list(): Promise<ViewFrame[]>;
 }
 
+/** For a frame of another site, which may be busy. */
+const PATIENCE_MS = 5000;
+
 /** Every frame of a web page, whichever process it runs in. */
 export function createTabFrames(input: TabFramesInput): TabFrames {
   const { connection, session, guardScript, prepare, onReport } = input;
   const apart = new Set<GuardedFrame>();
+  /** They have not answered in time, and nobody waits for them before they do. */
+  const hanging = new WeakSet<GuardedFrame>();
 
   guardSession<TabReport>(session, guardScript, (report, contextId) =>
     onReport(report, session, contextId),
@@ -45,6 +51,18 @@ export function createTabFrames(input: TabFramesInput): TabFrames {
     return withinTree(frameTree, owner);
   }
 
+  /** One advertisement that hangs must not keep the whole page from agents. */
+  async function framesWithin(frame: GuardedFrame): Promise<ViewFrame[]> {
+    if (hanging.has(frame)) return [];
+    const answer = framesOf(frame.session)
+      // One that goes away meanwhile is missing.
+      .catch(() => [])
+      .finally(() => hanging.delete(frame));
+    const found = await Promise.race([answer, wait(PATIENCE_MS, undefined, { ref: false })]);
+    if (!found) hanging.add(frame);
+    return found ?? [];
+  }
+
   /** The browser lists a page's own frames alone: each of the others stands with its parent. */
   async function withinTree(
     { frame, childFrames = [] }: Protocol.Page.FrameTree,
@@ -53,8 +71,7 @@ export function createTabFrames(input: TabFramesInput): TabFrames {
     const others = [...apart].filter(({ parentFrameId }) => parentFrameId === frame.id);
     const within = await Promise.all([
       ...childFrames.map((child) => withinTree(child, owner)),
-      // One that goes away meanwhile is missing.
-      ...others.map((other) => framesOf(other.session).catch(() => [])),
+      ...others.map(framesWithin),
     ]);
     return [{ id: frame.id, send: owner.send }, ...within.flat()];
   }

@@ -224,3 +224,23 @@ test("an agent can't go on past the browser's warning of a bad certificate", asy
     expect(answer).toMatchObject({ ok: false, error_code: "execution_failed" });
   }
 });
+
+test("an advertisement that hangs keeps no agent from the page around it", async () => {
+  const server = createServer((request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    const other = `http://localhost:${request.socket.localPort}/hang`;
+    const hang = "<script>setTimeout(() => { document.title = 'Hangs'; while (true); })</script>";
+    const page = `<title>News</title><button onclick="textContent='Read'">Open</button>`;
+    response.end(request.url === "/hang" ? hang : `${page}<iframe src="${other}"></iframe>`);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  const { app } = await openChat({ isAllowed: true });
+  await openTab(app, `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await grant(app, true, true);
+  const texts = async () => {
+    const [{ page }] = await (await callAll(app, { op: "snapshot" }))();
+    return page?.nodes.map(({ text }: Node) => text);
+  };
+  await expect.poll(texts).toEqual(["Open"]);
+});

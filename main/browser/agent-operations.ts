@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { isOneOf, isString } from "../../common/checks";
 import { normalizeBrowserUrl } from "../../common/web-address";
 import type { ViewFrame, ViewQuestion } from "../../desktop/embedded-views";
@@ -34,6 +35,8 @@ const MAX_ELEMENTS = 500;
 /** Agents hang up on a tool that answers with 10 MB, and each answer is sent twice. */
 const MAX_SNAPSHOT_CHARACTERS = 1_000_000;
 const MAX_TITLE_CHARACTERS = 300;
+/** What a frame within the page shows is not worth more than the rest of the page. */
+const FRAME_MS = 5000;
 const MAX_VALUE_CHARACTERS = 20_000;
 const MAX_DIALOG_CHARACTERS = 4000;
 const MAX_KEY_CHARACTERS = 40;
@@ -233,7 +236,9 @@ export async function collectSnapshot(
   let top: FrameSnapshot | undefined;
   for (const [at, frame] of frames.entries()) {
     if (nodes.length >= MAX_ELEMENTS) break;
-    const seen = await handsIn(frame, script).snapshot();
+    const look = handsIn(frame, script).snapshot();
+    const limit = at === 0 ? [] : [wait(FRAME_MS, undefined, { ref: false })];
+    const seen = await Promise.race([look, ...limit]);
     if (at === 0) top = seen;
     for (const node of (seen?.nodes ?? []).slice(0, MAX_ELEMENTS - nodes.length)) {
       const { length } = JSON.stringify(node);
