@@ -8,6 +8,10 @@ test.each([
     "This file changed on disk.",
   ],
   ["Error: Rejected path ", "This item is not available."],
+  [
+    "Error invoking remote method 'vantor:documents:save': Error: ENOSPC: no space left, write",
+    "The disk is full.",
+  ],
   ["file changed on disk", "The action could not be completed."],
   ["ENOENT: no such file, open '/home/ada/.ssh/id'", "The action could not be completed."],
 ])("tells the user about %j", (raw, expected) => {

@@ -24,6 +24,13 @@ const USER_TEXTS = new Map([
   ...Object.values(IN_OTHER_SCOPE).map((text) => [text, text] as const),
 ]);
 
+/** By the system's own code: the user can do something about these. */
+const DISK_TEXTS = new Map([
+  ["ENOSPC", "The disk is full."],
+  ["EDQUOT", "The disk is full."],
+  ["EROFS", "The disk can only be read."],
+]);
+
 const MAX_SETTINGS_ERROR_LENGTH = 160;
 const SECRET_MARKS = /bearer\s+\S|refresh_token|access_token/i;
 const WEB_TOKEN = /eyJ[\w-]{8}/;
@@ -36,7 +43,9 @@ export function normalizeWorkspaceError(raw: string): string {
 
 /** What the user reads about a failure with a file. No other text of the main process gets through. */
 export function safeProductMessage(raw: string): string {
-  return USER_TEXTS.get(normalizeWorkspaceError(raw)) ?? "The action could not be completed.";
+  const message = normalizeWorkspaceError(raw);
+  const [code = ""] = message.split(":", 1);
+  return USER_TEXTS.get(message) ?? DISK_TEXTS.get(code) ?? "The action could not be completed.";
 }
 
 export function conflictStatusMessage(reason: string, { canSave = true } = {}): string {
