@@ -275,7 +275,8 @@ test("chats that can't be read are not taken for none, and come back", async () 
 
 test("of thousands of chats those further down are drawn when the user scrolls there", async () => {
   const { main, page, hear } = await openList();
-  const now = Date.now();
+  // All newer than the chats that are there.
+  const now = Date.now() + 1000;
   const conversations = Array.from({ length: 450 }, (_, at) =>
     stored(`${String(at).padStart(8, "0")}-0000-4000-8000-000000000000`, {
       title: `Chat ${at}`,
