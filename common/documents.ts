@@ -18,6 +18,8 @@ export const EMPTY_FILE_REVISION =
 
 /** Why a save is refused; the editor then offers to read the file again. */
 export const FILE_CHANGED = "File changed on disk";
+/** Its own rights or its folder's keep this user from writing it. */
+export const FILE_PROTECTED = "File is write-protected";
 
 export const OPEN_TAB_CAP = 64;
 

@@ -12,6 +12,7 @@ import {
   type DocumentSaveRequest,
   EMPTY_FILE_REVISION,
   FILE_CHANGED,
+  FILE_PROTECTED,
   type OpenedDocument,
 } from "../../common/documents";
 import { isUnsupportedMedia, previewKindFromFilename } from "../../common/preview-kind";
@@ -43,6 +44,10 @@ const previewOf = ({ kind, sessionId, entryUrl }: PreviewSession): DocumentPrevi
   sessionId,
   entryUrl,
 });
+
+function tellIfProtected(error: NodeJS.ErrnoException): never {
+  throw ["EACCES", "EPERM"].includes(error.code ?? "") ? new Error(FILE_PROTECTED) : error;
+}
 
 /** Reads and writes the files that the editor shows. */
 export function createDocuments(input: DocumentsInput) {
@@ -157,7 +162,7 @@ export function createDocuments(input: DocumentsInput) {
   ) {
     const bytes = encodeDocumentText(text, newline, bom);
     if (bytes.length > DOCUMENT_BYTE_LIMIT) throw new Error("File is larger than 2 MiB");
-    const written = await replaceDocument(path, bytes, before);
+    const written = await replaceDocument(path, bytes, before).catch(tellIfProtected);
     onWritten?.(written);
     return { byteLength: bytes.length, revision: revisionOf(bytes) };
   }

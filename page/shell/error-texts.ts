@@ -1,4 +1,4 @@
-import { FILE_CHANGED } from "../../common/documents";
+import { FILE_CHANGED, FILE_PROTECTED } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
 
 const FILE_GONE = "This file was deleted or moved on disk.";
@@ -8,6 +8,7 @@ const ITEM_UNAVAILABLE = "This item is not available.";
 
 const USER_TEXTS = new Map([
   [FILE_CHANGED, FILE_CHANGED_USER_MESSAGE],
+  [FILE_PROTECTED, "You have no permission to change this file."],
   ["File no longer exists on disk", FILE_MISSING_USER_MESSAGE],
   ["File is larger than 2 MiB", "This file is too large to open."],
   ["Binary or unsupported file", "This file cannot be edited as text."],
