@@ -23,6 +23,7 @@ async function openUpdates(first: UpdateStatus, answers: Record<string, () => un
       window.editor = { unsaved: false, canSave: true };
       mountUpdates({
         hasUnsavedChanges: () => editor.unsaved,
+        keepTabs() {},
         async saveAll() {
           if (editor.canSave) editor.unsaved = false;
           return editor.canSave;

@@ -1,8 +1,9 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { connectToWindow, outFolder, startApp } from "./app";
+import { prepareHome } from "./chat-app";
 import { startReleaseFeed } from "./fakes/release-feed";
 import { isRunning } from "./is-running";
 
@@ -16,7 +17,8 @@ exec "${process.execPath}" "${join(outFolder, "main/main.mjs")}"
 `;
 
 test("replaces itself by the next version and comes back, or says why not", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const { home, project } = await prepareHome({ isAllowed: true });
+  writeFileSync(join(project, "a.txt"), "a");
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const file = join(home, "Vantor.AppImage");
   writeFileSync(file, "the old version");
@@ -50,6 +52,12 @@ test("replaces itself by the next version and comes back, or says why not", asyn
   await notice.getByText("Retry").click();
   await expect.poll(() => notice.innerText()).toContain("Vantor 9.9.9 is ready");
 
+  const tabs = (window: Page) => window.locator(".editor-tab").allInnerTexts();
+  for (const name of ["README.md", "a.txt"]) await page.click(`#tree >> text=${name}`);
+  await page.click(".editor-tab >> text=README.md");
+  const open = await tabs(page);
+  expect(open).toHaveLength(2);
+
   rmSync(join(home, "Vantor Dev/browser/DevToolsActivePort"));
   await notice.getByText("Restart to Update").click();
   await expect.poll(() => old.exitCode, PATIENT).toBe(0);
@@ -59,7 +67,8 @@ test("replaces itself by the next version and comes back, or says why not", asyn
     process.kill(pid);
     await expect.poll(() => isRunning(pid), PATIENT).toBe(false);
   });
-  await again.page.waitForSelector("#startup-screen", { state: "hidden" });
+  await again.page.waitForSelector(".editor-tab[aria-selected=true] >> text=README.md");
+  expect(await tabs(again.page)).toEqual(open);
   expect(readFileSync(file, "utf8")).toBe(next);
   await again.browser.close();
 });

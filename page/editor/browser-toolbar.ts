@@ -123,6 +123,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
       paint();
       onState();
     },
+    get url(): string {
+      return state?.url ?? initialUrl ?? "";
+    },
     get title(): string {
       return state?.title.trim() || "Browser";
     },

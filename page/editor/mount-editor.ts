@@ -16,6 +16,7 @@ import type { EditorPreferences } from "./editor-preferences";
 import { createEditorStatus } from "./editor-status";
 import { createEditorSurface } from "./editor-surface";
 import { mountEditorFindBar } from "./find-bar";
+import { createKeptTabs } from "./kept-tabs";
 import { createLanguageCommands } from "./language-commands";
 import { languageFeatures } from "./language-features";
 import { matchMarks } from "./match-marks";
@@ -88,6 +89,7 @@ export function mountEditor(hooks: EditorHooks) {
   const symbols = createSymbolCommands(area, opening, navigation.revealPosition);
   const diagrams = createDiagramTabs(area, opening);
   const browsers = createBrowserTabs(area);
+  const kept = createKeptTabs(area, opening, browsers);
 
   const menus = createEditorMenuActions(area, {
     "save-all": saving.saveAllDirty,
@@ -204,6 +206,7 @@ export function mountEditor(hooks: EditorHooks) {
     ...symbols,
     ...languages,
     ...browsers,
+    ...kept,
     setDocumentDiagnostics: (rootId: string, relativePath: string, items: LspDiagnostic[]) =>
       area.setDiagnostics({ rootId, relativePath }, items),
     save: saving.save,

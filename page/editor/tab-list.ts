@@ -57,7 +57,7 @@ export function hasUnsavedText({ readOnly, session }: EditorTab): boolean {
 const QUICK_OPEN_RECENT_CAP = 30;
 const CLOSED_EDITOR_CAP = 20;
 
-/** The open tabs in the order of the strip, and what was open before. Nothing of it is stored. */
+/** The open tabs in the order of the strip, and what was open before. */
 export function createTabList() {
   const tabs: EditorTab[] = [];
   let active: EditorTab | undefined;

@@ -87,6 +87,7 @@ export async function startPage(): Promise<void> {
   wireEstate(panels, workspace);
   followFilesystem(panels, workspace);
   await filesReady;
+  void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();
   panels.jobs?.load();
 }

@@ -22,8 +22,13 @@ const NO_STATUS: UpdateStatus = {
   progress: null,
 };
 
+interface UpdateHooks extends UnsavedGuard {
+  /** For the window that the next version opens. */
+  keepTabs(): void;
+}
+
 /** The state of updates wherever the window shows it, and the steps that the user can take. */
-export function mountUpdates(guard: UnsavedGuard) {
+export function mountUpdates({ keepTabs, ...guard }: UpdateHooks) {
   const { updates } = vantor;
   const parts = elements({
     item: "button#update-vantor",
@@ -128,6 +133,7 @@ export function mountUpdates(guard: UnsavedGuard) {
 
   async function restart() {
     if (!(await agreeToRestart())) return;
+    keepTabs();
     const answer = await updates.install();
     // Something holds it back, and the notice says what.
     if (answer.state === "downloaded") deferredVersion = null;
