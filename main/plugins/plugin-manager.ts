@@ -58,8 +58,8 @@ export function createPluginManager(input: PluginManagerInput) {
   }
 
   async function load() {
-    await store.load();
-    await connections.load();
+    // Both at once: where both files are broken, the user has to start Vantor again but once.
+    await Promise.all([store.load(), connections.load()]);
     await refreshMarketplace();
   }
 
