@@ -274,6 +274,12 @@ test("without a way to test, a connection keeps its references and is never appl
     ],
   });
   expect(readFileSync(join(folder, "plugin-connections.json"), "utf8")).not.toContain("made-up");
+
+  const attention = async () => (await again.look({ tab: "attention" })).attention;
+  expect(await attention()).toMatchObject([{ title: "Work", happened: reason }]);
+  await again.act("disable", { id: TRACKER });
+  await again.act("repair-connection", { connection_id });
+  expect(await attention()).toEqual([]);
 });
 
 test("a request without an action is refused, and an unknown one is answered", async () => {

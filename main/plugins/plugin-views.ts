@@ -78,7 +78,9 @@ export function snapshotOf(
       ? []
       : shown.map(({ listing, plugin, card }) => cardView(listing, plugin, card));
   const attention = shown.flatMap(({ listing, plugin, card }) =>
-    plugin ? attentionItems(host, listing, plugin, card, connections.list(listing.id)) : [],
+    plugin && card.attention
+      ? attentionItems(host, listing, plugin, card, connections.list(listing.id))
+      : [],
   );
 
   function detail() {
