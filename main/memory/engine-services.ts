@@ -62,15 +62,10 @@ export function createMemoryEngineServices(
 
   async function localMemory(): Promise<LocalMemory> {
     const started = await engine();
-    const [memoryRoots, projects] = await Promise.all([
-      later().memoryRoots(),
-      later().projectRoots.loadProjects(),
-    ]);
     const workspaces = memoryWorkspaces({
       userDataRoot,
       sharedRoot: vantorRootFor(userDataRoot),
-      memoryRoots,
-      projectRoots: projects.map(({ path }) => path),
+      memoryRoots: await later().memoryRoots(),
     });
     return createLocalMemory(started, workspaces);
   }

@@ -6,9 +6,10 @@ import { temporaryFolder } from "../../test/temporary-folder";
 import type { BridgeReply } from "./engine-bridge";
 import { countsByKind, createLocalMemory, indexTotals } from "./local-memory";
 import { createMemoryArchive } from "./memory-archive";
+import { loadIndexedMemorySources } from "./memory-sources";
 import { memoryWorkspaces } from "./memory-workspaces";
 
-const writable = (root: string, projects: string[] = []) => ({ root, readWrite: true, projects });
+const writable = (root: string) => ({ root, readWrite: true });
 
 /** Two projects with their documents, and one that the engine has never seen. */
 function threeProjects(behaviour?: Record<string, string>) {
@@ -86,6 +87,20 @@ test("archives what was confirmed and nothing else, and brings it back", async (
   expect(await archive.restore("app", path)).toEqual({ ok: false, message });
 });
 
+test("what was archived of a project that is no longer open is listed and can be restored", async () => {
+  const userDataRoot = temporaryFolder();
+  const path = ".vantor/handoff/closed/old.md";
+  writeOldDocuments(userDataRoot, { [path]: "# Old work" });
+  const sharedRoot = join(userDataRoot, ".vantor");
+  const workspaces = memoryWorkspaces({ userDataRoot, sharedRoot, memoryRoots: [sharedRoot] });
+  const memory = createLocalMemory(startEngine(), workspaces);
+  await memory.index();
+  await memory.archiveExecute("closed");
+  expect(existsSync(join(userDataRoot, path))).toBe(false);
+  expect(await loadIndexedMemorySources(memory)).toMatchObject([{ path, origin: "archived" }]);
+  expect(await memory.restore(path, "closed")).toMatchObject({ ok: true });
+});
+
 test("an engine that dies while it archives loses no document, and is not said to have done it", async () => {
   const { at, indexed, memory } = threeProjects({ QUORLE_CRASH_ON: "archive_execute" });
   await indexed.index();
@@ -155,8 +170,6 @@ test("workspaces are the folders that the engine finds the documents from", () =
     userDataRoot: "/data",
     sharedRoot: "/elsewhere/notes",
     memoryRoots: ["/elsewhere/notes", "/know", "/w/app/.vantor", "/w/.MD", "/w/web/.vantor", "/w"],
-    projectRoots: ["/w/app", "/w/web"],
   });
   expect(workspaces.map(({ root }) => root)).toEqual(["/data", "/know", "/w/app", "/w", "/w/web"]);
-  expect(workspaces[0]).toEqual(writable("/data", ["app", "web"]));
 });

@@ -52,9 +52,8 @@ export function createLocalMemory(
     const { writes = false, project = "", asks = () => true } = reach;
     const rows: LibraryWorkspaceRow[] = [];
     for (const workspace of workspaces) {
-      const { root: workspace_root, readWrite, projects } = workspace;
-      const isPermitted = project === "" || projects.length === 0 || projects.includes(project);
-      if (!isPermitted || (writes && !readWrite) || !asks(workspace)) continue;
+      const { root: workspace_root, readWrite } = workspace;
+      if ((writes && !readWrite) || !asks(workspace)) continue;
       const place = { operation, source: "local", workspace_root, ...(project && { project }) };
       const reply = await bridge.library({ ...fields, ...place }, REQUEST_MS);
       rows.push(

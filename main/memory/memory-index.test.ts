@@ -27,7 +27,7 @@ function indexOver(bridge: ReturnType<typeof startEngine>) {
     ".vantor/handoff/app/a.md": "# A",
     ".vantor/plans/b.md": "# B",
   });
-  const memory = createLocalMemory(bridge, [{ root: userDataRoot, readWrite: true, projects: [] }]);
+  const memory = createLocalMemory(bridge, [{ root: userDataRoot, readWrite: true }]);
   const hostedSync = vi.fn(async () => skippedPass);
   const index = createMemoryIndex({
     userDataRoot,

@@ -40,9 +40,7 @@ export function createMemoryTools({ engine, userDataRoot }: MemoryToolsInput) {
           return reply.ok ? { ok: true, result: withoutOthers(reply.result, project) } : reply;
         },
       },
-      workspaces
-        .filter((root) => root !== undefined)
-        .map((root) => ({ root, readWrite: false, projects: [project] })),
+      workspaces.filter((root) => root !== undefined).map((root) => ({ root, readWrite: false })),
     );
   }
 

@@ -5,8 +5,6 @@ export interface MemoryWorkspace {
   root: string;
   /** The engine may index it, and move its documents into the index and back. */
   readWrite: boolean;
-  /** The projects that it answers for; none for all of them. */
-  projects: readonly string[];
 }
 
 const DOCUMENT_FOLDERS = [".vantor", ".md", ".cursor"];
@@ -21,16 +19,14 @@ interface WorkspaceInput {
   /** The shared documents, wherever the user keeps them. */
   sharedRoot: string;
   memoryRoots: readonly string[];
-  projectRoots: readonly string[];
 }
 
 /** All that the user has opened. */
 export function memoryWorkspaces(input: WorkspaceInput): MemoryWorkspace[] {
-  const { userDataRoot, sharedRoot, memoryRoots, projectRoots } = input;
-  const projects = projectRoots.map((root) => basename(root)).filter(Boolean);
+  const { userDataRoot, sharedRoot, memoryRoots } = input;
   const roots = memoryRoots.map((folder) =>
     // The index of the shared documents stays with Vantor's own data.
     folder === sharedRoot ? userDataRoot : workspaceRootOf(folder),
   );
-  return [...new Set(roots)].map((root) => ({ root, readWrite: true, projects }));
+  return [...new Set(roots)].map((root) => ({ root, readWrite: true }));
 }
