@@ -12,6 +12,8 @@ import { readTokenAnswer, type TokenBundle } from "./token-answer";
 
 /** How long anybody waits for a refresh. */
 const PATIENCE_MS = 15_000;
+/** For those who only want to know how things stand: much of the window waits with them. */
+const GLANCE_MS = 3000;
 /**
  * A refresh token works once. So an answer that comes late is still taken: without it the user would
  * have to sign in again.
@@ -51,7 +53,7 @@ export function createAccountSession(input: AccountSessionInput) {
   const stored = createStoredAccount(input);
   const inTurn = createSerialQueue();
   let era = newEra();
-  let refreshing: { era: Era; answer: Promise<AccountStatus> } | undefined;
+  let refreshing: { era: Era; begun: number; answer: Promise<AccountStatus> } | undefined;
   let isOffline = false;
   /** How the last session of this run has ended. */
   let ended: "signed-out" | "expired" | undefined;
@@ -108,23 +110,24 @@ export function createAccountSession(input: AccountSessionInput) {
   }
 
   /** However many ask, the service is asked once, and nobody waits for longer than is bearable. */
-  function refresh(): Promise<AccountStatus> {
-    if (refreshing?.era === era) return refreshing.answer;
+  function refresh(limitMs = patienceMs): Promise<AccountStatus> {
     const mine = era;
+    if (refreshing?.era !== mine) {
+      const answer = renew(mine).finally(() => {
+        if (refreshing?.era === mine) refreshing = undefined;
+      });
+      refreshing = { era: mine, begun: performance.now(), answer };
+    }
+    const { answer, begun } = refreshing;
     let limit: NodeJS.Timeout | undefined;
-    const patience = new Promise<void>((resolve) => {
-      limit = setTimeout(resolve, patienceMs);
+    const late = new Promise<void>((resolve) => {
+      limit = setTimeout(resolve, begun + limitMs - performance.now());
     }).then(async () => {
       if (era !== mine) return settledStatus();
       isOffline = true;
       return offlineStatus(await stored.loadFile());
     });
-    const renewal = renew(mine).finally(() => {
-      clearTimeout(limit);
-      if (refreshing?.era === mine) refreshing = undefined;
-    });
-    refreshing = { era: mine, answer: Promise.race([renewal, patience]) };
-    return refreshing.answer;
+    return Promise.race([answer, late]).finally(() => clearTimeout(limit));
   }
 
   /** Its status never comes from another refresh: that could only be this one. */
@@ -193,9 +196,9 @@ export function createAccountSession(input: AccountSessionInput) {
     /** May ask the service when the access token has run out. */
     async status(): Promise<AccountStatus> {
       const { status, isDue } = await lookSettled();
-      return isDue ? refresh() : status;
+      return isDue ? refresh(Math.min(GLANCE_MS, patienceMs)) : status;
     },
-    refresh,
+    refresh: () => refresh(),
     /** Whether there is a session to refresh without being asked. */
     async canRefresh(): Promise<boolean> {
       if (ended || !(await stored.loadFile())) return false;

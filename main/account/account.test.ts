@@ -261,6 +261,19 @@ test("asks the service once for all who wait, and takes an answer that comes lat
   expect(tokenRequests()).toBe(3);
 });
 
+test("tells soon how things stand, however long a refresh takes", async () => {
+  const { start, expireAccessToken, holdTokens } = await setUp();
+  await start().signIn();
+  expireAccessToken();
+  const letGo = holdTokens();
+  const account = start();
+  const refresh = account.refresh();
+  expect(await Promise.race([refresh, account.status()])).toMatchObject({ state: "offline" });
+  letGo();
+  expect(await refresh).toEqual(ADA);
+  expect(await account.status()).toEqual(ADA);
+});
+
 test.each([
   ["hangs up", { status: 503, body: "" }, "offline"],
   ["is overloaded", { status: 429, body: {} }, "offline"],
