@@ -78,4 +78,9 @@ test("the hosted service is asked rarely, but at once when something has changed
   name = "Ada";
   await Promise.all([surface.read(), surface.read()]);
   expect(services).toHaveBeenCalledTimes(3);
+  for (const next of [null, "Ada"]) {
+    name = next;
+    await surface.read();
+  }
+  expect(services).toHaveBeenCalledTimes(5);
 });

@@ -45,6 +45,7 @@ export type MemorySurfaces = ReturnType<typeof createMemorySurface>;
 /** Tells how things stand with the memory of the focused project. */
 export function createMemorySurface(input: MemorySurfaceInput) {
   const hostedLooks = createSharedLooks();
+  let lastName: string | null | undefined;
 
   async function askHosted(): Promise<Hosted> {
     const account = input.account();
@@ -57,7 +58,10 @@ export function createMemorySurface(input: MemorySurfaceInput) {
 
   const hosted = createLastKnown(async () => {
     const name = await input.accountName();
-    return hostedLooks.share(`account of ${name}`, askHosted, () => HOSTED_MS);
+    // Also for who signs in again: the last answer was that the session has run out.
+    if (name !== lastName) hostedLooks.forget();
+    lastName = name;
+    return hostedLooks.share("account", askHosted, () => HOSTED_MS);
   }, UNKNOWN);
 
   async function localMemory(isActive: boolean): Promise<Local> {
