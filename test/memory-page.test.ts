@@ -124,6 +124,30 @@ test("says that memory could not be read, and reads it when asked again", async 
   await close();
 });
 
+test("opens the browser again for who has closed it before signing in", async () => {
+  const waiting: ((status: unknown) => void)[] = [];
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:account:reauthenticate": () =>
+        new Promise((resolve) => {
+          waiting.at(-1)?.({ state: "error" });
+          waiting.push(resolve);
+        }),
+    },
+  });
+  const card = page.locator("#memory-recovery");
+  for (const count of [1, 2]) {
+    await card.getByRole("button", { name: "Authenticate" }).click();
+    await expect.poll(() => waiting.length).toBe(count);
+  }
+  await page.evaluate("vantor.memory.context()");
+  await card.getByText("Waiting for a fresh browser sign-in…").waitFor();
+  waiting.at(-1)?.({ state: "authenticated" });
+  await card.getByText("Local Memory remains available.").waitFor();
+  await close();
+});
+
 test("archives only what the user has seen, and asks again when that has changed", async () => {
   const previews = [["a.md"], ["a.md"], ["a.md", "b.md"], ["a.md", "b.md"]];
   const archived: unknown[] = [];

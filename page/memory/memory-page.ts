@@ -59,6 +59,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   let shown: { page: MemoryBrowsePage; query: string } | undefined;
   let action: RecoveryAction = "configure_memory";
   let isRecovering = false;
+  /** Sign-ins that wait for the browser. A new one ends the one before. */
+  let signIns = 0;
 
   parts.search.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -128,7 +130,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
 
   /** Sees whether the hosted memory has come or gone since. */
   async function follow(): Promise<void> {
-    if (region.hidden || isRecovering) return;
+    if (region.hidden || isRecovering || signIns > 0) return;
     const { state } = parts.state.dataset;
     await refreshState();
     if (parts.state.dataset.state !== state) await load(query.value);
@@ -148,13 +150,16 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (action === "manage_scope") return hooks.showEstate();
     if (action === "configure_memory") return hooks.openMemorySettings();
     if (isRecovering) return;
-    isRecovering = true;
-    parts.explanation.textContent = "Trying again…";
     if (action === "reauthenticate") {
       parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
+      signIns += 1;
       // One that was not completed leaves everything as it was.
       await vantor.account.reauthenticate().catch(() => undefined);
+      signIns -= 1;
+      if (signIns > 0) return;
     }
+    isRecovering = true;
+    parts.explanation.textContent = "Trying again…";
     await hooks.refreshMemoryLink();
     isRecovering = false;
   }
