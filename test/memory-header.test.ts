@@ -142,6 +142,30 @@ test("opens a document from the graph by keyboard, and keeps how the graph was l
   await close();
 });
 
+test("reads the graph again once the index holds other documents", async () => {
+  let nodes = objects.slice(0, 1);
+  let counts = "handoffs: 1";
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:quorle:index": () => ({ ...INDEX, counts }),
+      "vantor:quorle:graph": () => ({ available: false }),
+      "vantor:memory:browse": () => browsePage(nodes),
+    },
+  });
+  const graph = page.getByRole("button", { name: "Graph" });
+  const stats = page.locator("#memory-graph-stats");
+  await graph.click();
+  await stats.getByText("1 documents").waitFor();
+  await graph.click();
+  nodes = objects;
+  counts = "handoffs: 2";
+  await page.getByText(counts).waitFor();
+  await graph.click();
+  await stats.getByText("2 documents").waitFor();
+  await close();
+});
+
 test("asks nothing while nobody sees it", async () => {
   const { page, sent, close } = await openMemoryStage({ answers });
   await page.getByText("Local index: never").waitFor();

@@ -66,6 +66,8 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
   });
   let session = emptyMemoryGraphSession();
   let full = emptyMemoryGraph();
+  /** The index holds other documents since the graph was read. */
+  let isOld = false;
   let selected: MemoryGraphNode | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -148,6 +150,7 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
   async function load() {
     const hours = MEMORY_GRAPH_HOURS.find((each) => String(each) === parts.time.value) ?? null;
     full = emptyMemoryGraph();
+    isOld = false;
     selected = undefined;
     canvas.clear();
     drawDetail();
@@ -167,7 +170,7 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     if (session.hours !== null) parts.time.value = String(session.hours);
     show(true);
     parts.back.focus();
-    if (full.nodes.length > 0) draw();
+    if (full.nodes.length > 0 && !isOld) draw();
     else await load();
   }
 
@@ -199,7 +202,14 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     draw();
   });
 
-  return { close, toggle: () => (isOpen() ? close() : void open()) };
+  return {
+    close,
+    toggle: () => (isOpen() ? close() : void open()),
+    /** What is shown stays until the graph is opened again. */
+    forget() {
+      isOld = true;
+    },
+  };
 }
 
 /** The engine's own, or else one of the documents that are listed. */
