@@ -69,7 +69,10 @@ test("an account signs in once, brings its organisation's rules, and leaves no t
   await page.click("text=Refresh Team");
   await page.waitForSelector("#account-status:text-is('Session expired')");
   expect(await pushRule(page)).toBe("block");
-  await page.click("#account-sign-in");
+  await page.click("[data-settings=memory]");
+  await page.click("text=Authenticate");
+  await page.waitForSelector("#account-query:enabled");
+  await page.click("[data-settings=account]");
   await page.waitForSelector("#account-status:text-is('Signed in')");
 
   const processes = execFileSync("ps", ["axeww"], { maxBuffer: Number.POSITIVE_INFINITY });

@@ -7,8 +7,13 @@ const SAVE_FAILED = "Could not save.";
 const SIGN_IN_FAILED =
   "Vantor account authentication was not completed. Local Memory is still available.";
 
+interface MemorySettingsHooks {
+  /** A sign-in that began here has ended, however it did. */
+  onSignInEnded(): void;
+}
+
 /** The user's choices about memory. Each is saved at once, one at a time. */
-export function mountMemorySettings() {
+export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
   const parts = elements({
     enabled: "input#memory-enabled",
     enabledState: "#memory-enabled-state",
@@ -89,6 +94,7 @@ export function mountMemorySettings() {
     } catch {
       status.textContent = SIGN_IN_FAILED;
     }
+    onSignInEnded();
   }
 
   enabled.addEventListener("change", () =>

@@ -14,6 +14,7 @@ export function wireMemory(panels: Panels): void {
     showEstate: () => panels.shell?.dispatchCorvendexCommand("estate"),
     async refreshMemoryLink() {
       await vantor.account.refresh().catch(() => undefined);
+      void panels.account?.refresh();
       // It also has the hosted service asked anew.
       await vantor.quorle.status().catch(() => undefined);
       await Promise.all([panels.memoryPage?.refresh(), panels.memoryChrome?.refresh()]);
@@ -28,10 +29,15 @@ export function wireMemory(panels: Panels): void {
   panels.memoryChrome = mountMemoryChrome({
     onGraph: graph.toggle,
     onPoll: () => void panels.memoryPage?.follow(),
-    onIndexed: () => void panels.memoryPage?.refresh(),
+    onIndexed() {
+      graph.forget();
+      void panels.memoryPage?.refresh();
+    },
     onRest: graph.close,
   });
-  panels.memorySettings = mountMemorySettings();
+  panels.memorySettings = mountMemorySettings({
+    onSignInEnded: () => void panels.account?.refresh(),
+  });
   mountQuorle((text) => {
     engineStatus = text;
     void panels.memoryPage?.refresh();
