@@ -16,6 +16,7 @@ import { installDialogs } from "./wire-dialogs";
 import { wireEditor } from "./wire-editor";
 import {
   followFilesystem,
+  startsBlank,
   wireEstate,
   wireFiles,
   wireKnowledge,
@@ -87,7 +88,7 @@ export async function startPage(): Promise<void> {
   wireEstate(panels, workspace);
   followFilesystem(panels, workspace);
   await filesReady;
-  void panels.editor?.reopenKeptTabs();
+  if (!startsBlank()) void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();
   panels.jobs?.load();
 }

@@ -60,11 +60,14 @@ export function wireFiles(
       },
       onOpenSourceControl: () => run("showScm"),
     },
-    { startBlank: new URLSearchParams(location.search).get("blank") === "1" },
+    { startBlank: startsBlank() },
   );
   panels.files = files;
   return files.ready;
 }
+
+/** Every window but the first one begins with nothing open. */
+export const startsBlank = () => new URLSearchParams(location.search).get("blank") === "1";
 
 export function wireManageScope(panels: Panels): void {
   const refresh = async () => {
