@@ -53,6 +53,27 @@ test("saves one choice at a time, and shows what has come of it", async () => {
   await close();
 });
 
+test("waits for the newest sign-in, whatever comes of the one before", async () => {
+  const waiting: ((status: unknown) => void)[] = [];
+  const { page, close } = await openSettings({
+    "vantor:account:reauthenticate": () =>
+      new Promise((resolve) => {
+        waiting.at(-1)?.({ state: "error" });
+        waiting.push(resolve);
+      }),
+  });
+  const line = page.locator("#memory-card-status");
+  for (const count of [1, 2]) {
+    await page.click("#memory-reconnect");
+    await expect.poll(() => waiting.length).toBe(count);
+  }
+  await page.evaluate("vantor.memory.get()");
+  expect(await line.textContent()).toBe("Waiting for a fresh browser sign-in…");
+  waiting.at(-1)?.({ state: "authenticated" });
+  await expect.poll(() => line.textContent()).toBe("Vantor account authentication restored.");
+  await close();
+});
+
 test("keeps what is being typed, and no path out of a message", async () => {
   const { page, close } = await openSettings({
     "vantor:memory:saveBinding": () => ({

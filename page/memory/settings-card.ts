@@ -2,6 +2,7 @@ import { isSignedIn } from "../../common/account";
 import type { MemorySettingsAnswer, MemorySettingsView } from "../../common/memory-settings";
 import { elements } from "../shell/elements";
 import { settingsError } from "../shell/error-texts";
+import { createLatestRequest } from "../shell/latest-request";
 
 const SAVE_FAILED = "Could not save.";
 const SIGN_IN_FAILED =
@@ -33,6 +34,7 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
   });
   const { enabled, agents, local, team, endpoint, item, status, bindingStatus } = parts;
   const controls = [enabled, agents, parts.reconnect, local, team, endpoint, item];
+  const latestSignIn = createLatestRequest();
   let shown: MemorySettingsView | undefined;
   let isBusy = false;
 
@@ -83,18 +85,16 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
     }
   }
 
+  /** Whoever has closed the browser clicks again: the sign-in that this ends has no say any more. */
   async function authenticate() {
     status.textContent = "Waiting for a fresh browser sign-in…";
-    try {
-      const account = await vantor.account.reauthenticate();
-      status.textContent = isSignedIn(account)
-        ? "Vantor account authentication restored."
-        : SIGN_IN_FAILED;
-      await refresh();
-    } catch {
-      status.textContent = SIGN_IN_FAILED;
-    }
-    onSignInEnded();
+    const signIn = vantor.account.reauthenticate().catch(() => undefined);
+    await latestSignIn(signIn, (account) => {
+      const isDone = account && isSignedIn(account);
+      status.textContent = isDone ? "Vantor account authentication restored." : SIGN_IN_FAILED;
+      void refresh();
+      onSignInEnded();
+    });
   }
 
   enabled.addEventListener("change", () =>
