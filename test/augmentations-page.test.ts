@@ -2,6 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import type { JevSettingsView } from "../common/augmentation";
 import { openStage } from "./stage";
 
+declare const panel: { refresh(): Promise<void> };
+
 const VIEW: JevSettingsView = {
   id: "jev",
   name: "Jev",
@@ -26,7 +28,8 @@ async function openPage(
       const settings = document.getElementById("settings-augmentations");
       settings.hidden = false;
       document.body.replaceChildren(settings);
-      await mountAugmentations().refresh();
+      window.panel = mountAugmentations();
+      await panel.refresh();
       document.body.dataset.ready = "";
     `,
     answers: { "vantor:augmentation:status": () => ({ ...VIEW, ...view }), ...answers },
@@ -95,4 +98,24 @@ test("asks for an unlocked keyring and a credential before anything is sent", as
   await page.click("#augmentation-test");
   await expect.poll(message).toBe("Choose a Keyring credential first.");
   expect(requests()).toEqual([]);
+});
+
+test("what a turn has found out shows, and takes away no choice that was made meanwhile", async () => {
+  let status = async () => ({ ...VIEW, status: "connected" });
+  const { page, sent } = await openPage({}, { "vantor:augmentation:status": () => status() });
+  const badge = page.locator("#augmentation-status");
+  expect(await badge.innerText()).toBe("Connected");
+  let answer = (_view: unknown) => {};
+  status = () =>
+    new Promise((done) => {
+      answer = done as typeof answer;
+    });
+  const asked = sent.length;
+  const refreshed = page.evaluate(() => panel.refresh());
+  await expect.poll(() => sent.length).toBe(asked + 1);
+  await page.check("#augmentation-enabled");
+  answer({ ...VIEW, status: "error" });
+  await refreshed;
+  expect(await badge.innerText()).toBe("Error");
+  expect(await page.isChecked("#augmentation-enabled")).toBe(true);
 });

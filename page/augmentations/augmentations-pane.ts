@@ -45,18 +45,26 @@ export function mountAugmentations() {
   });
 
   function paint(next: JevSettingsView) {
+    paintStatus(next);
+    paintChoices(next);
+    paintBusy();
+  }
+
+  function paintStatus(next: JevSettingsView) {
     view = next;
     parts.badge.dataset.status = next.status;
     parts.label.textContent = STATUS_LABELS[next.status];
     parts.detail.textContent = next.detail;
     parts.detail.hidden = next.detail === "";
+    parts.note.textContent = next.unlocked ? UNLOCKED : LOCKED;
+  }
+
+  function paintChoices(next: JevSettingsView) {
     parts.enabled.checked = next.enabled;
     paintSwitch();
     parts.model.textContent = next.model;
     parts.mode.value = next.mode;
-    parts.note.textContent = next.unlocked ? UNLOCKED : LOCKED;
     paintCredential(next);
-    paintBusy();
   }
 
   function paintSwitch() {
@@ -133,8 +141,13 @@ export function mountAugmentations() {
   }
 
   async function refresh() {
+    const choices = () => JSON.stringify([parts.enabled.checked, chosen()]);
+    const before = choices();
     try {
-      paint(await augmentations.status());
+      const next = await augmentations.status();
+      paintStatus(next);
+      // The answer waits for Jev's, and the user may have chosen something meanwhile.
+      if (choices() === before) paintChoices(next);
     } catch {
       // The page stays as it was.
     }

@@ -42,6 +42,8 @@ export function wireShell(
 
 function refreshSection(panels: Panels, section: SettingsSection) {
   if (section === "providers") panels.providers?.refresh();
+  // Each turn may have changed how it stands with Jev.
+  if (section === "augmentations") panels.augmentations?.refresh();
   if (section === "advanced") panels.providers?.loadPath();
   if (section === "account" || section === "memory") panels.account?.refresh();
   if (section === "language") {
