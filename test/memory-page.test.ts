@@ -45,11 +45,16 @@ test("finds a project's document and shows it, by keyboard alone", async () => {
 
 test("keeps what is shown while nothing has changed, and the keyboard with it", async () => {
   const { page, close } = await openMemoryStage({ answers });
-  await page.fill("#memory-query", "app");
+  const query = page.locator("#memory-query");
+  await query.fill("app");
   await page.keyboard.press("Enter");
   const title = page.getByRole("button", { name: "Font icons" });
   await title.focus();
   objects.unshift(memoryObject("New app notes"));
+  // Half typed.
+  await query.evaluate((field) => {
+    (field as HTMLInputElement).value = "Rel";
+  });
   await page.evaluate("panels.memoryPage.refresh()");
   await page.getByRole("button", { name: "New app notes" }).waitFor();
   expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);

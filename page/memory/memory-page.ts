@@ -43,7 +43,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   const document = mountDocumentView((...action) => void runAction(...action));
   const runAction = createDocumentActions({
     setNote,
-    reload: () => load(query.value),
+    reload: load,
     closeDocument: document.close,
   });
   const draw = createPieceView(list, {
@@ -55,6 +55,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
       void searchFor(project);
     },
   });
+  /** What the user has asked for. What stands in the field may be half typed. */
+  let wanted = "";
   /** The last answer, and the query that it belongs to. */
   let shown: { page: MemoryBrowsePage; query: string } | undefined;
   let action: RecoveryAction = "configure_memory";
@@ -101,7 +103,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   }
 
   /** What is shown stays until the answer is there. */
-  async function load(text: string): Promise<void> {
+  async function load(): Promise<void> {
+    const text = wanted;
     const isSearch = memoryTerms(text).length > 0;
     parts.home.hidden = !isSearch;
     if (shown?.query !== text) {
@@ -125,7 +128,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
 
   async function refresh(): Promise<void> {
     if (region.hidden) return;
-    await Promise.all([load(query.value), refreshState()]);
+    await Promise.all([load(), refreshState()]);
   }
 
   /** Sees whether the hosted memory has come or gone since. */
@@ -133,12 +136,13 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (region.hidden || isRecovering || signIns > 0) return;
     const { state } = parts.state.dataset;
     await refreshState();
-    if (parts.state.dataset.state !== state) await load(query.value);
+    if (parts.state.dataset.state !== state) await load();
   }
 
   /** As if the user had typed it. */
   async function searchFor(text: string): Promise<void> {
     query.value = text;
+    wanted = text;
     document.close();
     setNote("");
     await refresh();
