@@ -41,7 +41,7 @@ export interface ViewResponse {
 export interface EmbeddedView {
   /**
    * Settles when a preview's document is there, or a tab's has begun to arrive. Fails with the
-   * browser's own text, such as "net::ERR_SSL_PROTOCOL_ERROR"; a tab then shows its page about it.
+   * browser's own text, such as "net::ERR_CONNECTION_REFUSED"; a tab then shows its page about it.
    */
   load(url: string): Promise<void>;
   /** Keeps the place to which the user has scrolled. */

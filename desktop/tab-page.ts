@@ -3,6 +3,7 @@ import type { BrowserSession } from "./browser-connection";
 import type { TabOptions, ViewEvent } from "./embedded-views";
 import type { LayerOperations } from "./layer-operations";
 import type { PageWorld } from "./page-world";
+import { preferPlainHttp } from "./plain-http";
 import { createTabExit, type TabExit } from "./tab-exit";
 import { chooseTabFiles } from "./tab-files";
 import { createTabFrames, type TabFrames } from "./tab-frames";
@@ -46,6 +47,7 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
   /** Where the list of days, times or colours was asked for. */
   let picker: { session: BrowserSession; contextId: number } | undefined;
 
+  preferPlainHttp(session);
   const history = createTabHistory(session, tab.targetId, emit);
   const questions = createTabQuestions({
     session,

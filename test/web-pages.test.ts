@@ -1,5 +1,7 @@
 import { readFileSync } from "node:fs";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { EmbeddedView, ViewEvent } from "../desktop/embedded-views";
 import { processesOf } from "./is-running";
 import { type OpenView, PLACE, servePages, serveSite, stageViews } from "./views-stage";
@@ -315,6 +317,26 @@ test("a page comes back when the browser of all tabs has ended by itself", async
   await stage.page.getByRole("button", { name: "Reload" }).click();
   await expect.poll(() => title(view)().catch(() => "")).toBe("here");
   await expect.poll(() => run(view, "innerWidth")).toBe(PLACE.width);
+});
+
+test("a server of this machine that speaks no HTTPS shows its page, also once it has started", async () => {
+  const server = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end("<title>here</title>");
+  });
+  const listen = (port = 0) =>
+    new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  await listen();
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  const { view, events } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
+  await expect(view.load(`https://localhost:${port}/`)).rejects.toThrow("ERR_CONNECTION_REFUSED");
+  await listen(port);
+  onTestFinished(() => void server.close());
+  view.reload();
+  await expect.poll(title(view)).toBe("here");
+  const last = { url: `http://localhost:${port}/`, canGoBack: false };
+  await expect.poll(() => events.findLast(({ kind }) => kind === "state")).toMatchObject(last);
 });
 
 test("sign-ins stay when the last tab closes", async () => {

@@ -6,8 +6,8 @@ import { createBrowserHost } from "./browser-host";
 const ONE = "11111111-1111-4111-8111-111111111111";
 const TWO = "22222222-2222-4222-8222-222222222222";
 
-function setUp(load?: (url: string) => Promise<void>) {
-  const fake = createFakeViews({ ...(load && { load }) });
+function setUp() {
+  const fake = createFakeViews();
   const told: { pageId: number; event: BrowserEvent }[] = [];
   const closed: string[] = [];
   const host = createBrowserHost({
@@ -87,17 +87,4 @@ test("the page is told what agents may do with a tab, also when it asks again", 
     [true, true],
     [true, true],
   ]);
-});
-
-test.each([
-  ["https://localhost:5173/a", "net::ERR_SSL_PROTOCOL_ERROR", "http://localhost:5173/a"],
-  ["https://localhost:5173/a", "net::ERR_CONNECTION_REFUSED", undefined],
-  ["https://example.com/", "net::ERR_SSL_PROTOCOL_ERROR", undefined],
-])("%s with %s leads to %s", async (url, failure, next) => {
-  const { host, view } = setUp(async (asked) => {
-    if (asked.startsWith("https:")) throw new Error(failure);
-  });
-  await host.navigate(createFakePage(1).sender, ONE, url);
-  await new Promise(setImmediate);
-  expect(view(ONE).loaded).toEqual([url, ...(next ? [next] : [])]);
 });

@@ -1,5 +1,5 @@
 import type { BrowserEvent, BrowserGrants, BrowserTabState } from "../../common/views";
-import { BLANK_PAGE, isOwnHost, normalizeBrowserUrl } from "../../common/web-address";
+import { BLANK_PAGE, normalizeBrowserUrl } from "../../common/web-address";
 import type { DesktopWindow, Sender } from "../../desktop/desktop";
 import type { EmbeddedView, EmbeddedViews, ViewEvent } from "../../desktop/embedded-views";
 import { createPageDialogs, type PageDialogs } from "./page-dialogs";
@@ -23,8 +23,6 @@ export interface BrowserTab {
   frameOrder: string[];
   /** An agent has clicked there, and the page may open one window for it, as it may for the user. */
   mayOpenWindow: boolean;
-  /** Counts the addresses that it was told to load. */
-  loads: number;
 }
 
 interface BrowserHostInput {
@@ -165,7 +163,6 @@ function createTab(
     generation,
     frameOrder: [],
     mayOpenWindow: false,
-    loads: 0,
   };
 }
 
@@ -187,17 +184,7 @@ function refusalOf(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined 
     : undefined;
 }
 
-/**
- * Nobody waits for the page: the tab shows what becomes of it. Development servers on this computer
- * hardly ever speak HTTPS, which is what an address without a scheme means.
- */
-function load(tab: BrowserTab, url: string): void {
-  tab.loads += 1;
-  const { loads, view } = tab;
-  view.load(url).catch((error: Error) => {
-    const isPlain = error.message.includes("ERR_SSL_PROTOCOL_ERROR") && isOwnHost(url);
-    if (isPlain && url.startsWith("https:") && tab.loads === loads) {
-      load(tab, url.replace("https:", "http:"));
-    }
-  });
+/** Nobody waits for the page: the tab shows what becomes of it. */
+function load({ view }: BrowserTab, url: string): void {
+  view.load(url).catch(() => undefined);
 }

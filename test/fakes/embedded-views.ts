@@ -25,8 +25,6 @@ export interface FakeView {
 }
 
 interface FakeViewsInput {
-  /** Fails as the browser would. */
-  load?(url: string): Promise<void>;
   /** What the agents' script answers in the page. */
   script?(call: string, ...values: unknown[]): unknown;
   /** Settles when the page has time to answer. */
@@ -34,7 +32,7 @@ interface FakeViewsInput {
 }
 
 /** Views without a browser: the test plays it. */
-export function createFakeViews({ load, script = () => "", untilIdle }: FakeViewsInput = {}) {
+export function createFakeViews({ script = () => "", untilIdle }: FakeViewsInput = {}) {
   const made = new Map<string, FakeView>();
 
   async function send(view: FakeView, method: string, params: Record<string, unknown> = {}) {
@@ -88,7 +86,6 @@ export function createFakeViews({ load, script = () => "", untilIdle }: FakeView
       return {
         async load(url) {
           view.loaded.push(url);
-          await load?.(url);
         },
         reload: () => undefined,
         goBack: () => undefined,
