@@ -98,6 +98,18 @@ test("Enter sends only what can be sent", async () => {
   expect(sends()).toBe(before);
 });
 
+test("a key that follows before the next frame finds the composer empty", async () => {
+  const { main, page } = stage;
+  main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
+  await stage.type("First");
+  await page.$eval("textarea#agent-prompt", (prompt: HTMLTextAreaElement) => {
+    prompt.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+    prompt.value += "S";
+    prompt.dispatchEvent(new Event("input"));
+  });
+  await expect.poll(() => stage.look()).toMatchObject({ transcript: ["> First"], draft: "S" });
+});
+
 test("attaches what is picked, dropped and pasted", async () => {
   const { main, page, sent } = stage;
   const chip = (label: string) =>

@@ -79,6 +79,9 @@ export function mountAgent(hooks: AgentPanelHooks) {
 
   function redraw() {
     drawSoon();
+    // A key that comes before the next frame must not find a text that has gone out, nor replace one
+    // that has come back.
+    composer.showDraft();
     // Out of sight nothing is drawn, but agents get their answers all the same.
     queueMicrotask(() => answers.check());
   }

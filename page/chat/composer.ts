@@ -54,12 +54,15 @@ export function mountComposer(panel: PanelState, hooks: ComposerHooks) {
     return { isRunning, isReady, isInterrupt, showsSend: !isRunning || isInterrupt };
   }
 
+  function showDraft() {
+    if (prompt.value === panel.draft) return;
+    prompt.value = panel.draft;
+    suggestions.hide();
+  }
+
   function draw() {
     const { isRunning, isReady, isInterrupt, showsSend } = controls();
-    if (prompt.value !== panel.draft) {
-      prompt.value = panel.draft;
-      suggestions.hide();
-    }
+    showDraft();
     mode.value = panel.mode;
     mode.disabled = isRunning;
     send.hidden = !showsSend;
@@ -110,6 +113,7 @@ export function mountComposer(panel: PanelState, hooks: ComposerHooks) {
 
   return {
     draw,
+    showDraft,
     setMode(next: AgentMode) {
       setMode(next);
       prompt.focus();
