@@ -2,8 +2,11 @@ import { PATH_LIST_BYTES } from "./file-inspection";
 import { isComplete, LITERAL_PATHS, listedPaths, type Repository } from "./repository";
 
 const OUTPUT_BYTES = 512 * 1024;
-/** Paths for one run of git, which bounds the length of its command line. */
-const CHUNK = 100;
+/**
+ * Paths for one run of git, which writes the whole index each time. Windows takes no command line of
+ * more than 32,767 characters.
+ */
+const CHUNK = { paths: 1000, characters: 24_000 };
 
 export type IndexVerb = "stage" | "unstage";
 
@@ -62,18 +65,30 @@ export async function changeIndexInChunks(
   files: readonly string[],
 ): Promise<IndexChange> {
   const done: string[] = [];
-  for (let at = 0; at < files.length; at += CHUNK) {
-    const chunk = files.slice(at, at + CHUNK);
+  let at = 0;
+  while (at < files.length) {
+    const chunk = files.slice(at, endOfChunk(files, at));
+    at += chunk.length;
     const change = await changeAgainIfFailed(repository, verb, chunk).catch(() => ({
       done: [],
       failed: chunk,
     }));
     done.push(...change.done);
     if (change.failed.length > 0) {
-      return { done, failed: [...change.failed, ...files.slice(at + CHUNK)] };
+      return { done, failed: [...change.failed, ...files.slice(at)] };
     }
   }
   return { done, failed: [] };
+}
+
+function endOfChunk(files: readonly string[], start: number): number {
+  let end = start;
+  let characters = 0;
+  do {
+    characters += (files[end]?.length ?? 0) + 1;
+    end += 1;
+  } while (end < start + CHUNK.paths && characters < CHUNK.characters);
+  return end;
 }
 
 /** Git adds none of the files when one has gone just now: the others follow without it. */
