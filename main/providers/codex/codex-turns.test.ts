@@ -66,6 +66,19 @@ test.each([
   expect([await turn.outcome, turn.phases.at(-1), turn.usage]).toEqual([outcome, phase, []]);
 });
 
+test.each([
+  ["You've hit your usage limit. Try again at 5:46 PM.", undefined],
+  ["Your access token could not be refreshed. Please sign in again.", undefined],
+  ["Incorrect API key provided: sk-made-up", "Codex request failed."],
+])("tells why a turn has failed: %s", async (message, shown = message) => {
+  const { codex, send } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const failed = { id: "turn-1", status: "failed", error: { message } };
+  codex.notify("turn/completed", { threadId: "thread-1", turn: failed });
+  expect([await turn.outcome, turn.lines]).toEqual(["failed", [shown]]);
+});
+
 test("opens threads that can't write, and gives each turn its own rights", async () => {
   const { codex, send, completed, folder } = await openCodexStage();
   const extraRoots = [join(folder, "extra")];

@@ -242,21 +242,24 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       }
       case "turn/completed":
         if (subagents.has(threadId)) subagents.noteTurnEnd(threadId, turnStatus(params));
-        else if (own) endTurn(own, turnStatus(params));
+        else if (own) endTurn(own, params);
     }
   }
 
-  function endTurn(now: RunningTurn, status: unknown) {
+  function endTurn(now: RunningTurn, params: Params) {
+    const status = turnStatus(params);
     if (now.isCancelled) return now.end("cancelled");
     subagents.stopBelow(now.threadId);
     now.text.end();
-    const { onActivity, onUsage } = now.turn;
+    const { onActivity, onText, onUsage } = now.turn;
     if (status === "interrupted") {
       onActivity({ op: "finish", phase: "Interrupted" });
       return now.end("cancelled");
     }
     if (status === "failed") {
       onActivity({ op: "finish", phase: "Failed" });
+      const reason = failureReason(params);
+      if (reason) onText(reason, "vantor");
       return now.end("failed");
     }
     onActivity({ op: "finish", phase: "Completed" });
@@ -334,4 +337,18 @@ const isMessageId = (id: unknown): id is string =>
 
 function turnStatus({ turn, status }: Params): unknown {
   return isPlainObject(turn) ? turn.status : status;
+}
+
+const LONGEST_REASON = 500;
+
+/**
+ * Codex tells the user what to do, such as to sign in again or when the account's limit is over. Where
+ * it repeats what a service has answered, there could be a key in it.
+ */
+function failureReason({ turn }: Params): string | undefined {
+  const error = isPlainObject(turn) ? turn.error : undefined;
+  const message = isPlainObject(error) ? error.message : undefined;
+  if (typeof message !== "string" || message === "") return undefined;
+  const isPublic = message.length <= LONGEST_REASON && !/bearer |sk-|eyJ/i.test(message);
+  return isPublic ? message : "Codex request failed.";
 }
