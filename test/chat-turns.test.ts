@@ -296,6 +296,26 @@ test("a message is shown once and works, though the one before it was stopped be
   await expect.poll(() => stage.look()).toMatchObject({ transcript: ["> One", "> Two", "Second"] });
 });
 
+test("a message that was stopped before an agent had it is back in the composer alone", async () => {
+  const { main, page } = stage;
+  let answer = () => {};
+  main.answers["vantor:agent:send"] = () =>
+    new Promise((resolve) => {
+      answer = () => resolve(status(id, { unsent: true }));
+    });
+  main.answers["vantor:agent:cancel"] = () => status(id);
+  await stage.type("One");
+  await page.press("#agent-prompt", "Enter");
+  await stage.hear(id, "status", "Turn accepted");
+  await page.click("#agent-cancel");
+  await stage.hear(id, "status", "Cancelled");
+  await stage.hear(id, "exit", "Cancelled");
+  answer();
+  await expect
+    .poll(() => stage.look())
+    .toMatchObject({ draft: "One", transcript: [], badge: "Canceled", canStop: false });
+});
+
 test("a follow-up to a turn that is just beginning keeps both replies apart, and works", async () => {
   const { main, page } = stage;
   await sendAndHear("One", ["answer", ["status", "Turn accepted"]]);

@@ -71,6 +71,8 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
           if (status.conversationId !== chat.id) {
             takeBack({ withStatus: true, keepComposer: true });
             await moveTo(chat, status, message);
+          } else if (isUntold(turn, status)) {
+            takeBack({ withStatus: false, keepComposer: true });
           } else accepted(turn, status);
           if (returnUnsent(status, message)) outcome = "failed";
         }
@@ -90,6 +92,11 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     void parts.refreshAttachments();
   }
 
+  /** Stopped before an agent had it: the chat would show it twice when it is sent again. */
+  function isUntold({ output }: ChatTurn, { unsent }: AgentStatus) {
+    return unsent === true && output === "";
+  }
+
   /** True when no agent got the words and nothing keeps them: the user has them back. */
   function returnUnsent({ conversationId, unsent }: AgentStatus, { submitted }: OutgoingMessage) {
     if (unsent && submitted) returnToComposer(panel, chatFor(panel, conversationId), submitted);
@@ -106,9 +113,13 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
     redraw();
 
     const takeBack = ({ withStatus = true, keepComposer = false }) => {
+      // The user may have stopped it, and sent another one since.
+      const isNewest = chat.turns.at(-1) === turn;
       chat.turns = chat.turns.filter((each) => each !== turn);
-      Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
-      if (withStatus) follow(chat, { from: "undone", course });
+      if (isNewest) {
+        Object.assign(chat, { title, preview, membershipText, listed, lastDay, activeTurn });
+        if (withStatus) follow(chat, { from: "undone", course });
+      }
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
       redraw();
     };
@@ -155,6 +166,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
 
     const takeBack = (keepComposer = false) => {
       chat.turns = chat.turns.filter((each) => each !== turn);
+      if (chat.activeTurn === turn) chat.activeTurn = chat.turns.at(-1) ?? null;
       if (chat.preview === ownPreview) chat.preview = preview;
       if (submitted && !keepComposer) returnToComposer(panel, chat, submitted);
     };
@@ -166,12 +178,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
         hold(chat, message);
       } else {
         heldTurns.clear(chat.id);
-        if (status.conversationId === chat.id) {
-          accepted(turn, status);
-        } else {
+        if (status.conversationId !== chat.id) {
           takeBack(true);
           await moveTo(chat, status, message);
-        }
+        } else if (isUntold(turn, status)) {
+          takeBack(true);
+        } else accepted(turn, status);
         returnUnsent(status, message);
       }
       turnLife.applyStatus(status);
