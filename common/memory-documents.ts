@@ -36,6 +36,8 @@ export interface MemoryBrowsePage {
   documents: MemoryObject[];
   workspace: MemoryObject[];
   note: string;
+  /** The engine has not told yet what its index holds. */
+  isPartial: boolean;
 }
 
 /** Names a document to the main process, which may have learned of it by other means. */

@@ -51,6 +51,7 @@ export function browsePage(objects: MemoryObject[], query = ""): MemoryBrowsePag
     documents: objects,
     workspace: objects,
     note: "",
+    isPartial: false,
   };
 }
 

@@ -12,6 +12,8 @@ import { syncRoots } from "./memory-roots";
 import { loadIndexedMemorySources } from "./memory-sources";
 
 interface Stage {
+  /** What the engine's first answer has to wait for. */
+  engineStart?: Promise<void>;
   /** The hosted memory never answers. */
   isSilent?: boolean;
   /** By their path below the folder that holds the user data and the projects. */
@@ -22,7 +24,7 @@ interface Stage {
 }
 
 /** Two projects beside each other; the first one is focused. */
-function stage({ files = {}, index, hosted, isSilent }: Stage) {
+function stage({ files = {}, index, hosted, isSilent, engineStart }: Stage) {
   const folder = temporaryFolder();
   for (const name of ["data", "work/app", "work/other"]) {
     mkdirSync(join(folder, name), { recursive: true });
@@ -45,6 +47,7 @@ function stage({ files = {}, index, hosted, isSilent }: Stage) {
     return { ok: true, operation: key, workspaces, message: "" } satisfies LibraryResult;
   };
   const localMemory = async () => {
+    await engineStart;
     if (!index) throw new Error("QUORLE not installed");
     return {
       projects: async () => answer("projects", (rows) => rows.map(({ project }) => ({ project }))),
@@ -186,6 +189,23 @@ test("says why the hosted search failed only when nothing else was found", async
 test("finds what lies here also when the hosted memory never answers", async () => {
   const { browse } = stage({ files: { "data/.vantor/plans/x.md": "# Icons" }, isSilent: true });
   expect(titles((await browse("icons")).results)).toEqual(["Icons"]);
+});
+
+test("says while the engine is starting that there may be more, and what there is once it has", async () => {
+  let start: () => void = () => undefined;
+  const row = { path: "handoff/app/x.md", project: "app", title: "Gone", storage: "db_only" };
+  const { browse } = stage({
+    files: { "data/.vantor/plans/x.md": "# Icons" },
+    index: { data: [row] },
+    engineStart: new Promise((resolve) => {
+      start = resolve;
+    }),
+  });
+  const early = await browse("");
+  expect([early.isPartial, titles(early.workspace)]).toEqual([true, ["Icons"]]);
+  start();
+  const later = await browse("");
+  expect([later.isPartial, titles(later.workspace)]).toEqual([false, ["Gone", "Icons"]]);
 });
 
 test("never reads through a link that has taken a document's place", async () => {

@@ -36,7 +36,12 @@ const UNAVAILABLE: HostedMemorySearch = {
 /** Lists and searches the memory of all projects, from the view of the focused one. */
 export function createMemoryBrowse(input: MemoryBrowseInput) {
   const inTime = createPatience(HOSTED_WAIT_MS);
-  const indexedSources = createLastKnown(() => input.indexedSources().catch(() => []), []);
+  const indexedSources = createLastKnown<MemorySource[] | undefined>(
+    input.indexedSources,
+    undefined,
+  );
+  /** The page asks again for what is partial. The hosted memory need not hear of it. */
+  let lastPartial: { key: string; hosted: Promise<HostedMemorySearch> } | undefined;
 
   async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
     try {
@@ -53,18 +58,24 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
   return async function browseActiveMemory(query: string): Promise<MemoryBrowsePage> {
     const project = await input.focusedProject();
     if (!project) return EMPTY_PAGE;
+    const key = `${project.id} ${query}`;
+    const hostedAnswer =
+      lastPartial?.key === key ? lastPartial.hosted : askHosted(project.id, query);
     const [projectRoot, scanned, indexed, hosted] = await Promise.all([
       realFolder(project.path).catch(() => project.path),
       input.scanMemoryDocuments(),
-      indexedSources(),
-      inTime(askHosted(project.id, query), () => UNAVAILABLE),
+      indexedSources().catch(() => []),
+      inTime(hostedAnswer, () => UNAVAILABLE),
     ]);
-    return presentMemory({
+    const isPartial = indexed === undefined;
+    lastPartial = isPartial ? { key, hosted: hostedAnswer } : undefined;
+    const page = presentMemory({
       projectRoot,
       query,
-      local: mergeIndexedDocuments(scanned.map(sourceDocument), indexed),
+      local: mergeIndexedDocuments(scanned.map(sourceDocument), indexed ?? []),
       hosted: hosted.candidates.filter(({ sensitive }) => !sensitive).map(hostedSource),
       hostedFailure: hosted.ok ? "" : hosted.message,
     });
+    return { ...page, isPartial };
   };
 }

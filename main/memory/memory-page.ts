@@ -37,6 +37,7 @@ export const EMPTY_PAGE: MemoryBrowsePage = {
   documents: [],
   workspace: [],
   note: "",
+  isPartial: false,
 };
 
 /** What the memory page shows for a query. Without one it is its home page. */

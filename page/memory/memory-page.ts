@@ -131,12 +131,12 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     await Promise.all([load(), refreshState()]);
   }
 
-  /** Sees whether the hosted memory has come or gone since. */
+  /** Sees whether the hosted memory has come or gone since, or the engine is there now. */
   async function follow(): Promise<void> {
     if (region.hidden || isRecovering || signIns > 0) return;
     const { state } = parts.state.dataset;
     await refreshState();
-    if (parts.state.dataset.state !== state) await load();
+    if (shown?.page.isPartial || parts.state.dataset.state !== state) await load();
   }
 
   /** As if the user had typed it. */
