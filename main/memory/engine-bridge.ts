@@ -142,6 +142,8 @@ export function createQuorleBridge(input: BridgeInput) {
       const isTooOld = !reply.ok && reply.error.includes("unknown method: library");
       return isTooOld && legacy ? request(legacy, params, timeoutMs) : reply;
     },
+    /** The last attempt to find and start it came to nothing. */
+    isMissing: () => failedStart !== undefined,
     /** The user has asked: an engine that was missing a moment ago may be there now. */
     lookAgain() {
       failedStart = undefined;

@@ -85,7 +85,9 @@ export function createMemoryEngineServices(
 
   const memorySurface = createMemorySurface({
     focusedProject: () => later().activeProjectRoot(),
-    indexView: memoryIndex.view,
+    // The title bar asks for as long as there is a window. Only who looks at memory, or uses it, has
+    // a missing engine searched for again.
+    indexView: async () => (bridge.isMissing() ? { hasLocalData: false } : memoryIndex.view()),
     looks: memoryLooks,
     countDocuments: async () => (await later().scanMemoryDocuments()).length,
     account,
