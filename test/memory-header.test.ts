@@ -81,6 +81,7 @@ test("tells by itself when the hosted memory goes and comes back", async () => {
   const { page, close } = await openMemoryStage({
     answers: {
       ...answers,
+      "vantor:quorle:status": () => ({ state: "unavailable", message: "" }),
       "vantor:memory:context": () =>
         isOnline
           ? { ...LOCAL, remoteOnline: true, memoryReason: "", teamAuthRequired: false }
@@ -102,6 +103,8 @@ test("tells by itself when the hosted memory goes and comes back", async () => {
   isOnline = true;
   await team.waitFor();
   expect(await card.isVisible()).toBe(false);
+  // The engine works without a page of its own.
+  expect(await page.locator("#memory-ready").isVisible()).toBe(false);
   await close();
 });
 

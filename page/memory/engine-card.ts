@@ -12,7 +12,10 @@ const LABELS: Record<QuorleProbe["state"], string> = {
   error: "Local Memory could not be checked.",
 };
 
-/** Shows the engine's own page while it is there. `onStatus` is told what the user is told. */
+/**
+ * Shows the engine's own page while it is there. `onStatus` is told what there is to say of it
+ * elsewhere: without that page memory may work all the same.
+ */
 export function mountQuorle(onStatus: (text: string) => void) {
   const { card, status, check } = elements({
     card: "#quorle-card",
@@ -23,13 +26,9 @@ export function mountQuorle(onStatus: (text: string) => void) {
   let frame: HTMLIFrameElement | undefined;
   const unlessBusy = createOneAtATime();
 
-  function say(text: string) {
-    status.textContent = text;
-    onStatus(text);
-  }
-
   function show(state: QuorleProbe["state"]) {
-    say(LABELS[state]);
+    status.textContent = LABELS[state];
+    onStatus(state === "ready" ? LABELS.ready : "");
     // One that stays doesn't load anew.
     if (frame && state === "ready") return;
     frame?.remove();
@@ -45,7 +44,7 @@ export function mountQuorle(onStatus: (text: string) => void) {
       try {
         show((await vantor.quorle.status()).state);
       } catch {
-        say(LABELS.error);
+        status.textContent = LABELS.error;
       }
       check.disabled = false;
       if (hasKeyboard && document.activeElement === document.body) check.focus();

@@ -15,7 +15,7 @@ interface MemoryPageHooks {
   showEstate(): void;
   /** The account, the engine and the page look again at how things stand. */
   refreshMemoryLink(): Promise<void>;
-  /** What the settings say of the engine's own page. */
+  /** What there is to say of the engine's own page; empty for nothing. */
   engineStatus(): string;
 }
 
