@@ -1,3 +1,4 @@
+import { firstQuestion } from "../../common/agent-answers";
 import {
   boundedConversationPreview,
   shortChatTitle,
@@ -48,7 +49,7 @@ export function beginTurn(
   if (text !== "") {
     chat.membershipText += `\n${text}`;
     if (chat.title === "" || chat.title === UNTITLED) {
-      chat.title = shortChatTitle(text) || chat.title;
+      chat.title = shortChatTitle(firstQuestion(text) ?? text) || chat.title;
     }
     chat.listed = true;
     if (!isAnswerPayload(text)) notePreview(chat, text.split("\n").find(tellsSomething));

@@ -135,12 +135,12 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   /** The conversation goes on as another one, with another provider. */
   async function moveTo(
     from: ChatState,
-    { conversationId, state }: AgentStatus,
+    { conversationId, state, unsent }: AgentStatus,
     message: OutgoingMessage,
   ) {
     const { text, submitted } = message;
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
-    if (!pendingUserShown) beginTurn(chat, text, submitted?.attachments);
+    if (!pendingUserShown && !unsent) beginTurn(chat, text, submitted?.attachments);
     // Its events may have come already, and then they know better.
     if (chat.course.stage === "idle") {
       follow(chat, { from: "continued" });

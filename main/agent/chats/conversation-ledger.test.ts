@@ -73,6 +73,14 @@ test("keeps the beginning of a reply without end", async () => {
   expect(conversation?.title).toBe("Found");
 });
 
+test("a chat that begins with answers is named by the first question", async () => {
+  const { ledger } = await openLedger();
+  const answers = [{ question_id: "db", prompt: "Which database?", display: "SQLite" }];
+  const text = JSON.stringify({ answers }, undefined, 2);
+  await ledger.noteAccepted({ ...message, text });
+  expect(ledger.snapshot(ID)).toMatchObject({ title: "Which database?" });
+});
+
 test("a long message keeps its files", async () => {
   const { ledger } = await openLedger();
   const words = "a long\n".repeat(14_000);

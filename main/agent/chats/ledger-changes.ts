@@ -1,3 +1,4 @@
+import { firstQuestion } from "../../../common/agent-answers";
 import type { AgentMode } from "../../../common/agent-status";
 import {
   boundedConversationPreview,
@@ -52,7 +53,7 @@ export function acceptTurn(ledger: Ledger, accepted: AcceptedTurn, now: number):
     role: "user",
     text: durableConversationText(messageForLength(text, MAX_TURN_LENGTH)),
   };
-  const title = shortChatTitle(visibleUserText(turn.text));
+  const title = shortChatTitle(firstQuestion(turn.text) ?? visibleUserText(turn.text));
   const started = { ...choices, updatedAt: now, open: true } as const;
   const known = ledger.conversations.some((each) => each.id === id);
   if (!known) {
