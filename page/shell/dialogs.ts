@@ -49,12 +49,16 @@ export function installConfirm(): void {
   });
   const question = createYesNoQuestion("vantor-confirm");
   isConfirmOpen = question.isOpen;
-  confirm = (text, acceptLabel, kind) =>
-    question.ask(() => {
+  confirm = (text, acceptLabel, kind) => {
+    const answer = question.ask(() => {
       message.textContent = showDirectionControls(text);
       accept.textContent = acceptLabel;
       accept.className = kind === "danger" ? "danger" : "primary";
     });
+    // It would begin where the one before was left.
+    message.scrollTop = 0;
+    return answer;
+  };
 }
 
 export function installChoice(): void {
