@@ -1,4 +1,6 @@
 import { request, type WebAnswer } from "../../../base/http-request";
+import { isPlainObject, textOf } from "../../../common/checks";
+import { parsedObject } from "../../../common/json";
 import { outsideAddress } from "../../core/outside-addresses";
 
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
@@ -13,6 +15,8 @@ export class ClaudeApiFailure extends Error {
     super(message);
   }
 }
+
+const isReason = textOf(1, 600);
 
 /** A request that is malformed, or too long. */
 const REFUSALS = [400, 413];
@@ -50,7 +54,16 @@ export async function askClaudeApi(question: ClaudeApiQuestion): Promise<WebAnsw
   const { status } = answer;
   if (status === 401 || status === 403) throw new ClaudeApiFailure(texts.rejected);
   if (status < 200 || status > 299) {
-    throw new ClaudeApiFailure(texts.failed, REFUSALS.includes(status));
+    const text = [texts.failed, reasonIn(answer.text, key)].filter(Boolean).join(" ");
+    throw new ClaudeApiFailure(text, REFUSALS.includes(status));
   }
   return answer;
+}
+
+/** The service tells the user what to do, such as to wait or to buy credits. */
+function reasonIn(body: string, key: string): string | undefined {
+  const error = parsedObject(body)?.error;
+  const message = isPlainObject(error) ? error.message : undefined;
+  const isFit = isReason(message) && !message.includes(key);
+  return isFit ? message : undefined;
 }

@@ -214,6 +214,11 @@ const many = Array.from({ length: 9 }, (_, index) => use(String(index), "read"))
 test.each<[string, ApiAnswer[], string]>([
   ["a rejected key", [{ status: 403, body: "" }], "Claude chat request was rejected."],
   ["a busy service", [{ status: 529, body: "" }], "Claude chat request failed."],
+  [
+    "an account without credits",
+    [{ status: 400, body: { error: { message: "Your credit balance is too low." } } }],
+    "Claude chat request failed. Your credit balance is too low.",
+  ],
   ["no JSON", [{ body: "<html>" }], "Claude chat returned invalid JSON."],
   ["nothing", [{ body: { content: [] } }], "Claude chat returned invalid JSON."],
   [
