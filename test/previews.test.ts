@@ -100,6 +100,41 @@ test("the window's shortcuts work in a preview, and close neither it nor the win
   expect(window.destroyed).toBe(false);
 });
 
+test("the keyboard reaches a document as soon as it is there, and again after a dialog", async () => {
+  const { page } = stage;
+  const id = crypto.randomUUID();
+  const { view } = await stage.open({
+    kind: "preview",
+    id,
+    shows: "html",
+    async serve() {
+      await page.evaluate(() => {
+        const place = document.querySelector<HTMLElement>("#place");
+        if (place) place.tabIndex = 0;
+        place?.focus();
+      });
+      const body = Buffer.from("<body style='height: 9000px'>");
+      return { status: 200, headers: { "Content-Type": "text/html" }, body };
+    },
+  });
+  await view.load(`vantor-preview://session/${id}/doc/a.html`);
+  const turnPage = async () => {
+    const before = Number(await frame()?.evaluate(() => scrollY));
+    await page.keyboard.press("PageDown");
+    await expect.poll(() => frame()?.evaluate(() => scrollY)).toBeGreaterThan(before + 300);
+  };
+  await turnPage();
+  await page.getByLabel("Editor").focus();
+  await page.mouse.click(PLACE.x + 50, PLACE.y + 50);
+  await page.waitForFunction(() => document.activeElement?.tagName === "IFRAME");
+  await page.evaluate(() => {
+    document.body.append(document.createElement("dialog"));
+    document.querySelector("dialog")?.showModal();
+  });
+  await page.keyboard.press("Escape");
+  await turnPage();
+});
+
 test("a frame of this machine's own server can't close the window either, nor press its keys", async () => {
   const { page, window } = stage;
   const address = await serveSite((_request, response) => {

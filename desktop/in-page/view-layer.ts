@@ -41,6 +41,7 @@ addEventListener("resize", followAll);
 followSharpness();
 addEventListener("scroll", followAll, { capture: true, passive: true });
 addEventListener("focusin", passFocusOn);
+giveFocusBack();
 // The page may make an element only after its view, or make it anew.
 const places = new MutationObserver(() => {
   for (const view of views.values()) if (view.shown && !view.place?.isConnected) follow(view);
@@ -90,6 +91,28 @@ function passFocusOn() {
   if (!activeElement?.hasAttribute("data-view")) return;
   const view = [...views.values()].find(({ place }) => place === activeElement);
   (view?.frame ?? view?.tab)?.focus();
+}
+
+/**
+ * A dialog that closes gives the keyboard back, but not to a frame into which the user has clicked: the
+ * page around it only knows that it has lost the keyboard.
+ */
+function giveFocusBack() {
+  let frame: HTMLIFrameElement | undefined;
+  addEventListener("blur", () => {
+    frame = [...views.values()].find((view) => view.frame === document.activeElement)?.frame;
+  });
+  addEventListener("focusin", ({ target }) => {
+    if (!(target as Element).closest("dialog")) frame = undefined;
+  });
+  addEventListener(
+    "close",
+    ({ target }) => {
+      const { activeElement, body } = document;
+      if (activeElement === body || (target as Element).contains(activeElement)) frame?.focus();
+    },
+    true,
+  );
 }
 
 function follow(view: View) {
@@ -169,6 +192,10 @@ const operations: LayerOperations = {
     if (!frame.isConnected) box.append(frame);
     await loaded;
     passFocusOn();
+    if (document.activeElement !== frame) return;
+    // It may have got the keyboard before its document was there, which knows nothing of that.
+    frame.blur();
+    frame.focus();
   },
   async loaded(id) {
     const frame = views.get(id)?.frame;
