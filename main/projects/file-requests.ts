@@ -49,6 +49,10 @@ export function registerFileRequests(services: Services): void {
   });
   handle(FILES_RENAME_CHANNEL, parseFileRenamePayload, async (request, sender) => {
     const changed = await fileOperations.renameProjectEntry(request);
+    const [from, to] = changed;
+    // The other windows may show the file too. Nobody waits for them.
+    const madeBy = { pageId: sender.pageId, rootId: request.rootId };
+    if (from !== undefined && to !== undefined) requireGrantFsWatch().noteMove(from, to, madeBy);
     await Promise.all(changed.map((path) => noteOwnChange(path, request, sender)));
   });
   handle(FILES_TRASH_CHANNEL, parseFilesListPayload, async (ref, sender) => {

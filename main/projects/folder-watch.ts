@@ -96,8 +96,8 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
     /** To be called as soon as a page's request has changed an entry. */
     noteOwnChange: batch.noteOwnChange,
     /** Watchers tell of two entries where one has moved: open files could not follow it. */
-    noteMove: (previousPath: string, path: string) =>
-      report([{ path, kind: "rename", previousPath }]),
+    noteMove: (previousPath: string, path: string, madeBy?: BatchedChange["madeBy"]) =>
+      report([{ path, kind: "rename", previousPath, ...(madeBy && { madeBy }) }]),
     dispose() {
       disposed = true;
       clearTimeout(timer);

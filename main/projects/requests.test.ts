@@ -191,6 +191,16 @@ test("folders inside a project follow also what the window did to the project", 
   await expect.poll(() => JSON.stringify(received[1])).toContain(JSON.stringify(change));
 });
 
+test("a renamed file is followed in the other windows", async () => {
+  const { id: rootId, path } = await addFolder("vantor:projects:add", "renames");
+  writeFileSync(join(path, "a.md"), "");
+  await ask("vantor:files:rename", { rootId, relativePath: "a.md", newName: "b.md" }, 1);
+  const change = { rootId, kind: "rename", relativePath: "b.md", relativePathPrevious: "a.md" };
+  const told = ["vantor:fs:changed", { changes: [change] }];
+  await expect.poll(() => received[2]).toContainEqual(told);
+  expect(received[1]).not.toContainEqual(told);
+});
+
 test("the document that comes into sight is the one in use", async () => {
   const { id: rootId, path } = await addFolder("vantor:projects:add", "sight");
   writeFileSync(join(path, "a.md"), "text");
