@@ -10,6 +10,10 @@ import { findBrowser } from "./find-browser";
 /** Else a browser without a display starts a further page for its own address bar. */
 const HEADLESS_FEATURES = ["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"];
 
+/** What a browser for this kind of page is started without. Of several such arguments the last counts. */
+export const withoutFeatures = (disabled: string[], headless: boolean) =>
+  `--disable-features=${[...disabled, ...(headless ? HEADLESS_FEATURES : [])].join()}`;
+
 const SILENT = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -102,11 +106,9 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
   await forgetCrashes();
 
   const { args, disabledFeatures = [] } = options;
-  // Of several such arguments only the last would count.
-  const without = [...disabledFeatures, ...(headless ? HEADLESS_FEATURES : [])].join();
   const common = [
     `--user-data-dir=${profile}`,
-    `--disable-features=${without}`,
+    withoutFeatures(disabledFeatures, headless),
     ...SILENT,
     ...args,
     ...asRoot(),

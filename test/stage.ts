@@ -1,7 +1,8 @@
-import { existsSync } from "node:fs";
-import { delimiter, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { WINDOW_BROWSER, withoutFeatures } from "../desktop/browser-process";
+import { findBrowser } from "../desktop/find-browser";
 import { assembleMarkup, pageWorkers, styleSheets } from "../scripts/build.mjs";
 
 const root = resolve(import.meta.dirname, "..");
@@ -33,26 +34,38 @@ export interface Stage {
 // These cost more than most tests, so all stages of a file share them. The browser ends with their process.
 let browser: Promise<Browser> | undefined;
 let styleSheet: Promise<string> | undefined;
+const programs = new Map<string, Promise<string>>();
+
+/** What `make` answers for this source, made once. */
+function bundled(source: string, make: (source: string) => Promise<string>): Promise<string> {
+  const known = programs.get(source) ?? make(source);
+  programs.set(source, known);
+  return known;
+}
 
 /** One panel in a real browser with a scripted main process: for tests and for looking at it. */
 export async function openStage(options: StageOptions): Promise<Stage> {
   const { script, answers = {}, markup, size = { width: 1200, height: 760 } } = options;
   const files = new Map<string, { body: string; contentType: string }>();
   styleSheet ??= bundleStyles();
-  const [program, styles] = await Promise.all([bundle(script), styleSheet]);
+  const [program, styles] = await Promise.all([bundled(script, bundle), styleSheet]);
   files.set("page.js", { body: program, contentType: "text/javascript" });
   files.set("page.css", { body: styles, contentType: "text/css" });
   const body = markup === undefined ? await assembleMarkup() : bodyOnly(markup);
   files.set("", { body, contentType: "text/html" });
 
-  browser ??= chromium.launch({ executablePath: findOnPath("chromium") });
+  browser ??= chromium.launch({
+    executablePath: findBrowser(),
+    // Else three processes start for each page in place of one.
+    args: [withoutFeatures(WINDOW_BROWSER.disabledFeatures, true)],
+  });
   const context = await (await browser).newContext({ viewport: size });
   const page = await context.newPage();
   await page.route(`${ORIGIN}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1);
     const worker = pageWorkers()[name.replace(/\.js$/, "")];
     const file = worker
-      ? { body: await bundleWorker(worker), contentType: "text/javascript" }
+      ? { body: await bundled(worker, bundleWorker), contentType: "text/javascript" }
       : files.get(name);
     await route.fulfill(file ?? { status: 404 });
   });
@@ -163,11 +176,4 @@ function bodyOnly(markup: string) {
   return `<!doctype html><html lang="en" data-theme="dark"><meta charset="utf-8">
     <link rel="stylesheet" href="page.css"><script type="module" src="page.js"></script>
     <body>${markup}</body></html>`;
-}
-
-function findOnPath(program: string) {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  const found = folders.map((folder) => join(folder, program)).find((file) => existsSync(file));
-  if (!found) throw new Error(`${program} is not installed`);
-  return found;
 }

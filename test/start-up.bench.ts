@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
+import { WINDOW_BROWSER, withoutFeatures } from "../desktop/browser-process";
 import { findBrowser } from "../desktop/find-browser";
 import { startApp } from "./app";
 import { readDebugPort } from "./debug-port";
@@ -41,7 +42,7 @@ async function measureBareWindow(withMemory: boolean): Promise<Sample> {
     "--no-first-run",
     "--disable-background-networking",
     // As Vantor's own window does without them.
-    "--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
+    withoutFeatures(WINDOW_BROWSER.disabledFeatures, true),
   ];
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   const page = "data:text/html,<textarea autofocus></textarea>";
