@@ -19,7 +19,7 @@ export interface ViewsStage {
   window: DesktopWindow;
   page: Page;
   profileFolder: string;
-  /** Makes a view in the place and shows it, until the test ends. */
+  /** Makes a view in the place and shows it, until the test ends: a web page until the next one. */
   open(options: ViewOptions): Promise<OpenView>;
   end(): Promise<void>;
 }
@@ -57,6 +57,8 @@ export async function stageViews(): Promise<ViewsStage> {
     document.adoptedStyleSheets.push(style);
   }, PLACE);
 
+  let lastTab: EmbeddedView | undefined;
+
   return {
     desktop,
     window,
@@ -67,7 +69,12 @@ export async function stageViews(): Promise<ViewsStage> {
         document.querySelector("#place")?.setAttribute("data-view", id);
       }, options.id);
       const view = await desktop.views.create(window, options);
-      onTestFinished(() => view.destroy());
+      if (options.kind === "preview") onTestFinished(() => view.destroy());
+      else {
+        // The browser of all tabs ends with the last one, and takes longer to start than most tests.
+        lastTab?.destroy();
+        lastTab = view;
+      }
       const events: ViewEvent[] = [];
       view.on((event) => events.push(event));
       view.show();

@@ -341,12 +341,14 @@ test("a server of this machine that speaks no HTTPS shows its page, also once it
 
 test("sign-ins stay when the last tab closes", async () => {
   const sent: (string | undefined)[] = [];
-  const site = await serveSite(({ headers }, response) => {
+  const address = await serveSite(({ headers }, response) => {
     sent.push(headers.cookie);
     response.setHeader("set-cookie", ["visit=1", "account=2; max-age=9999"]);
     response.setHeader("content-type", "text/html");
     response.end("<link rel=icon href=data:,>");
   });
+  // Cookies are kept for a folder of a host, whatever the port: another run has none there.
+  const site = `${address}${crypto.randomUUID()}/`;
   const first = await openTab(site);
   first.view.destroy();
   await openTab(site);
