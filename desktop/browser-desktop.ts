@@ -145,26 +145,34 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
   async function openWindow(windowOptions: WindowOptions) {
     const { connection, headless, pages, granted } = await browser;
     const position = windowOptions.position ?? (await besideFrontWindow(windowOptions));
-    const { sessionId, targetInfo } = await pages.open(pageAddress(windowOptions));
-    const window = createBrowserWindow({
-      connection,
-      session: connection.session(sessionId),
-      targetId: targetInfo.targetId,
-      options: { ...windowOptions, ...(position && { position }) },
-      pageFolder: join(outFolder, "page"),
+    const scripts = {
       bridgeScript: await bridgeScript,
       mannersScript: await mannersScript,
       frameGuardScript: await frameGuardScript,
-      viewLayerScript,
-      tabGuardScript,
-      web,
-      windowUiScript,
-      answer,
-      mayNavigate,
-      askToGiveUp: async (answered) =>
-        !headless && askToGiveUp(connection, pages, targetInfo.targetId, answered),
-    });
-    windows.push(window);
+    };
+    const window = await pages.open(
+      pageAddress(windowOptions),
+      ({ sessionId, targetInfo: { targetId } }) => {
+        const opened = createBrowserWindow({
+          connection,
+          session: connection.session(sessionId),
+          targetId,
+          options: { ...windowOptions, ...(position && { position }) },
+          pageFolder: join(outFolder, "page"),
+          ...scripts,
+          viewLayerScript,
+          tabGuardScript,
+          web,
+          windowUiScript,
+          answer,
+          mayNavigate,
+          askToGiveUp: async (answered) =>
+            !headless && askToGiveUp(connection, pages, targetId, answered),
+        });
+        windows.push(opened);
+        return opened;
+      },
+    );
     // The browser takes a while to grant them, and the page can begin without.
     await Promise.all([window.loaded, granted]);
     if (!isPowerWatched) {

@@ -9,8 +9,11 @@ const OPEN_LIMIT_MS = 20_000;
 type AttachedPage = Protocol.Target.AttachedToTargetEvent;
 
 export interface BrowserPages {
-  /** Opens a window of its own. Its page is paused before it loads anything. */
-  open(url: string): Promise<AttachedPage>;
+  /**
+   * Opens a window of its own and answers what `take` makes of its page, which is paused before it
+   * loads anything. Its first request may wait already: nobody would know whose it is after `take`.
+   */
+  open<T>(url: string, take: (page: AttachedPage) => T): Promise<T>;
 }
 
 interface BrowserPagesInput {
@@ -61,11 +64,11 @@ export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages
     browser.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
   ]);
 
-  async function open(url: string): Promise<AttachedPage> {
+  async function open<T>(url: string, take: (page: AttachedPage) => T): Promise<T> {
     let timer: NodeJS.Timeout | undefined;
     try {
-      return await new Promise<AttachedPage>((take, reject) => {
-        awaited = { url, take };
+      return await new Promise<T>((resolve, reject) => {
+        awaited = { url, take: (page) => resolve(take(page)) };
         timer = setTimeout(() => reject(new Error("The browser opened no window")), OPEN_LIMIT_MS);
         if (headless) browser.send("Target.createTarget", { url, newWindow: true }).catch(reject);
         else requestAppWindow(url);
@@ -76,5 +79,5 @@ export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages
     }
   }
 
-  return { open: (url) => inTurn(() => open(url)) };
+  return { open: (url, take) => inTurn(() => open(url, take)) };
 }

@@ -35,7 +35,7 @@ export async function askToGiveUp(
   hangingId: string,
   noLongerNeeded: AbortSignal,
 ): Promise<boolean> {
-  const { sessionId, targetInfo } = await pages.open(QUESTION_URL);
+  const { sessionId, targetInfo } = await pages.open(QUESTION_URL, (page) => page);
   const { targetId } = targetInfo;
   const close = () => browser.tell("Target.closeTarget", { targetId });
   const page = session(sessionId);

@@ -234,6 +234,15 @@ test("windows that open together don't take each other's page", async () => {
   await expect.poll(() => desktop.windows()).toEqual([window]);
 });
 
+test("a window opens also while the main process is busy with something else", async () => {
+  const opened = desktop.openWindow({ ...OPTIONS, position: { x: 0, y: 0 } });
+  // The browser has been asked for the window, and tells of all that happens to it at once.
+  await new Promise((later) => setTimeout(later, 10));
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1500);
+  await (await opened).close();
+  await expect.poll(() => desktop.windows()).toEqual([window]);
+});
+
 test("a window whose page can't be loaded does not stay", async () => {
   rmSync(join(built, "page"));
   await expect(desktop.openWindow(OPTIONS)).rejects.toThrow("can't be loaded");
