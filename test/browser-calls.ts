@@ -6,16 +6,16 @@ export async function callAll(app: App, ...calls: Record<string, unknown>[]) {
   await app.page.evaluate(() => {
     window.heard = [];
   });
-  const steps = calls.map((args) => {
+  const callTools = calls.map((args) => {
     const isLook = ["snapshot", "list", "context"].includes(String(args.op));
     return { callTool: isLook ? "vantor_browser" : "vantor_browser_control", with: args };
   });
-  await send(app, "execute", ...steps);
+  await send(app, "execute", { callTools });
   return async () => {
     await hear(app, "Completed");
-    const texts = await app.page.evaluate(() =>
-      window.heard.flatMap((event) => ("text" in event ? [event.text] : [])),
+    const lines = await app.page.evaluate(() =>
+      window.heard.flatMap((event) => ("text" in event ? event.text.split("\n") : [])),
     );
-    return texts.filter((text) => text.startsWith("{")).map((text) => JSON.parse(text));
+    return lines.filter((line) => line.startsWith("{")).map((line) => JSON.parse(line));
   };
 }

@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { BrowserEvent } from "../common/views";
 import type { App } from "./app";
 import { callAll } from "./browser-calls";
@@ -54,31 +54,43 @@ async function openShop(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 }
 
-const TAB = "11111111-1111-4111-8111-111111111111";
+let app: App;
+let project: string;
+beforeAll(async () => {
+  ({ app, project } = await openChat({ isAllowed: true }));
+  await app.page.evaluate(() => {
+    vantor.browser.onEvent((event) => window.tabEvents.push(event));
+    const place = Object.assign(document.createElement("div"), {
+      id: "web-page",
+      style: "position: fixed; inset: 100px 500px 100px 300px",
+    });
+    document.body.append(place);
+  });
+});
+afterAll(() => app.stop());
+// A turn that the last test has left, with what it asks of the user.
+beforeEach(() => app.page.evaluate(() => vantor.agent.cancel()));
 
-/** A browser tab as the editor opens one, in a place of its own. */
-const openTab = ({ page }: App, url: string) =>
-  page.evaluate(
-    async ([sessionId, address]) => {
-      window.tabEvents = [];
-      vantor.browser.onEvent((event) => window.tabEvents.push(event));
-      const place = Object.assign(document.createElement("div"), {
-        style: "position: fixed; inset: 100px 500px 100px 300px",
-      });
-      place.dataset.view = sessionId;
-      document.body.append(place);
-      await vantor.browser.create({ sessionId });
-      await vantor.browser.attach({ sessionId });
-      await vantor.browser.navigate({ sessionId, url: address });
-    },
-    [TAB, url] as const,
-  );
+/** A browser tab as the editor opens one, in a place of its own, where it follows the last test's. */
+const openTab = (url: string) =>
+  app.page.evaluate(async (address) => {
+    const place = document.querySelector("#web-page") as HTMLElement;
+    const last = place.dataset.view;
+    const sessionId = crypto.randomUUID();
+    place.dataset.view = sessionId;
+    await vantor.browser.create({ sessionId });
+    // Not before, since the browser of all tabs ends with the last one.
+    if (last) await vantor.browser.destroy({ sessionId: last });
+    window.tabEvents = [];
+    await vantor.browser.attach({ sessionId });
+    await vantor.browser.navigate({ sessionId, url: address });
+  }, url);
 
-const grant = ({ page }: App, shared: boolean, control: boolean) =>
-  page.evaluate((request) => vantor.browser.setGrant(request), {
-    sessionId: TAB,
-    shared,
-    control,
+/** Lets agents see the tab and operate it. */
+const share = () =>
+  app.page.evaluate(async () => {
+    const sessionId = document.querySelector<HTMLElement>("#web-page")?.dataset.view ?? "";
+    await vantor.browser.setGrant({ sessionId, shared: true, control: true });
   });
 
 interface Node {
@@ -89,16 +101,15 @@ interface Node {
   value: string;
 }
 
-/** A chat beside the shop in a tab, which the agent may operate. */
-async function openAll() {
-  const { app, project } = await openChat({ isAllowed: true });
-  await openTab(app, await openShop());
+/** The shop in a tab, which the agent may operate. */
+async function openShopTab() {
+  await openTab(await openShop());
   await app.page.waitForFunction(() =>
     window.tabEvents.some((event) => event.kind === "state" && event.title === "Shop"),
   );
   const [hidden] = await (await callAll(app, { op: "snapshot" }))();
   expect(hidden).toMatchObject({ error_code: "tab_not_shared" });
-  await grant(app, true, true);
+  await share();
   const [{ generation, page }] = await (await callAll(app, { op: "snapshot" }))();
 
   const all = (name: string): Node[] =>
@@ -115,7 +126,7 @@ async function openAll() {
     if (forAll) await card.getByText("Remember this decision").click();
     await card.getByRole("button", { name: "Allow" }).press("Enter");
   };
-  return { app, project, page, generation, all, on, allow };
+  return { page, generation, all, on, allow };
 }
 
 /** What the shop has said in each snapshot. */
@@ -123,7 +134,7 @@ const said = (answers: { page?: { nodes: Node[] } }[]) =>
   answers.flatMap(({ page }) => page?.nodes.find(({ tag }) => tag === "p")?.text ?? []);
 
 test("an agent looks at a tab and operates it, as far as the user allows it", async () => {
-  const { app, project, page, generation, all, on, allow } = await openAll();
+  const { page, generation, all, on, allow } = await openShopTab();
   const photo = join(project, "photo.txt");
   writeFileSync(photo, "A cat");
   expect(page).toMatchObject({ title: "Shop", url: expect.stringMatching(/^http:/) });
@@ -174,7 +185,7 @@ test("an agent looks at a tab and operates it, as far as the user allows it", as
 });
 
 test("an agent answers the dialogs that it raises", async () => {
-  const { app, on, allow } = await openAll();
+  const { on, allow } = await openShopTab();
   const work = await callAll(
     app,
     on("Buy", "click"),
@@ -206,9 +217,8 @@ test("an agent can't go on past the browser's warning of a bad certificate", asy
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
   const { port } = server.address() as AddressInfo;
-  const { app } = await openChat({ isAllowed: true });
-  await openTab(app, `https://127.0.0.1:${port}/`);
-  await grant(app, true, true);
+  await openTab(`https://127.0.0.1:${port}/`);
+  await share();
   const look = async () => {
     const [{ generation, page }] = await (await callAll(app, { op: "snapshot" }))();
     return { generation, nodes: (page?.nodes ?? []) as Node[] };
@@ -235,9 +245,8 @@ test("an advertisement that hangs keeps no agent from the page around it", async
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
-  const { app } = await openChat({ isAllowed: true });
-  await openTab(app, `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  await grant(app, true, true);
+  await openTab(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await share();
   const texts = async () => {
     const [{ page }] = await (await callAll(app, { op: "snapshot" }))();
     return page?.nodes.map(({ text }: Node) => text);

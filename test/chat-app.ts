@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
+import { onTestFinished, TestRunner } from "vitest";
 import type { AgentEvent } from "../common/agent-events";
 import type { AgentMode } from "../common/agent-status";
 import type { ProjectAccessChoice } from "../common/project-access";
@@ -44,7 +44,10 @@ const placesIn = (home: string) => ({
   project: join(home, "app"),
 });
 
-/** A window on one project, whose page notes every agent event. Access to the project is granted. */
+/**
+ * A window on one project, whose page notes every agent event. Access to the project is granted. It
+ * ends with the test; who opens it for several stops it.
+ */
 export async function openChat({
   answer = "allow-once",
   isAllowed = false,
@@ -52,7 +55,7 @@ export async function openChat({
 }: AppOptions & { answer?: ProjectAccessChoice; isAllowed?: boolean } = {}) {
   const { home = (await prepareHome({ isAllowed })).home } = options;
   const app = await startAppWithAgent({ ...options, home });
-  onTestFinished(app.stop);
+  if (TestRunner.getCurrentTest()) onTestFinished(app.stop);
   await app.page.evaluate((choice) => {
     window.heard = [];
     vantor.agent.onEvent((event) => window.heard.push(event));

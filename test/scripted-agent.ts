@@ -34,7 +34,9 @@ export type AgentStep =
   /** Asks the user for one action, and says what the answer was. */
   | { approve: string }
   /** Calls one of Vantor's own tools, and says what it answered. */
-  | { callTool: string; with?: Record<string, unknown> }
+  | ToolCall
+  /** One after the other, in a single run of the tool server. */
+  | { callTools: ToolCall[] }
   /** The user chooses this provider for what comes next. */
   | { choose: ProviderId }
   /** Takes no notice of being cancelled from here on. */
@@ -45,6 +47,11 @@ export type AgentStep =
   | { die: string }
   /** Answers. Steps after it are what a confused agent still reports. */
   | { end: TurnOutcome };
+
+interface ToolCall {
+  callTool: string;
+  with?: Record<string, unknown>;
+}
 
 const MARK = "agent-script ";
 
@@ -96,7 +103,8 @@ export function createScriptedAgent(
       else if ("plan" in step) turn.onPlanSubmission?.(step.plan);
       else if ("subagent" in step) turn.onSubagent?.(step.subagent);
       else if ("approve" in step) turn.onText(await ask(turn, step.approve));
-      else if ("callTool" in step) turn.onText(await callTool(turn, step.callTool, step.with));
+      else if ("callTool" in step) await callTools(turn, [step]);
+      else if ("callTools" in step) await callTools(turn, step.callTools);
       else if ("choose" in step) chosen = step.choose;
       else if ("ignoreCancel" in step) end.ignoreCancel();
       else if ("hang" in step) return;
@@ -120,11 +128,15 @@ export function createScriptedAgent(
     return `The answer was: ${outcome}`;
   }
 
-  async function callTool({ mcpServers = [] }: ProviderTurn, name: string, args = {}) {
+  async function callTools({ mcpServers = [], onText }: ProviderTurn, calls: ToolCall[]) {
     const [server] = mcpServers;
-    if (!server) return "There are no tools.";
-    const call = withTools(server, async (tools) => JSON.stringify(await tools.call(name, args)));
-    return call.catch(String);
+    if (!server) return onText("There are no tools.");
+    const work = withTools(server, async (tools) => {
+      for (const { callTool, with: args } of calls) {
+        onText(await tools.call(callTool, args).then((answer) => JSON.stringify(answer), String));
+      }
+    });
+    await work.catch((error) => onText(String(error)));
   }
 
   const adapter = (id: ProviderId): ProviderAdapter => ({
