@@ -1,18 +1,15 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
 import type {} from "../page/start/page";
 import { startApp } from "./app";
 import { chooseInFileDialog } from "./file-dialog";
+import { openFirstProject, shareApp } from "./shared-app";
+import { temporaryFolder } from "./temporary-folder";
+
+const openWindow = shareApp();
+/** For tests that quit. */
+const startOwn = () => startApp({ home: temporaryFolder() });
 
 const PICTURE = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAYAAACNMs+9AAAAFUlEQVR42mNk+M9Qz0AEYBxVSF+FABJADveWkH6oAAAAAElFTkSuQmCC",
@@ -20,21 +17,13 @@ const PICTURE = Buffer.from(
 );
 
 /** The real window on a project with these files. */
-async function openProject(files: Record<string, string | Buffer>) {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
-  const project = join(home, "harbour");
+async function openProject(files: Record<string, string | Buffer>, startWith = openWindow) {
+  const project = join(temporaryFolder(), "harbour");
   mkdirSync(project);
-  mkdirSync(join(home, "Vantor Dev"));
   for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text);
-  const id = "00000000-0000-4000-8000-00000000000a";
-  const roots = [{ id, path: project, visible: true }];
-  writeFileSync(join(home, "Vantor Dev", "projects.json"), JSON.stringify({ roots }));
-  const app = await startApp({ home });
-  onTestFinished(async () => {
-    await app.stop();
-    rmSync(home, { recursive: true, force: true, maxRetries: 3 });
-  });
+  const app = await startWith();
   const { page } = app;
+  await openFirstProject(page, project);
 
   return {
     ...app,
@@ -148,7 +137,8 @@ test("a new file is in the tree, also when it is saved once more at once", async
 });
 
 test("closing the window asks about unsaved text, and waits for a save", async () => {
-  const { page, disk, open, process } = await openProject({ "a.txt": "one", "b.txt": "two" });
+  const files = { "a.txt": "one", "b.txt": "two" };
+  const { page, disk, open, process } = await openProject(files, startOwn);
   const ended = new Promise((resolve) => process.on("exit", resolve));
   await open("b.txt");
   await page.keyboard.type("unsaved ");
@@ -172,7 +162,8 @@ test("closing the window asks about unsaved text, and waits for a save", async (
 });
 
 test("quitting asks about what was typed in one window while another was asking", async () => {
-  const { page, pages, process, open } = await openProject({ "a.txt": "one", "b.txt": "two" });
+  const files = { "a.txt": "one", "b.txt": "two" };
+  const { page, pages, process, open } = await openProject(files, startOwn);
   const ended = new Promise((resolve) => process.on("exit", resolve));
   await page.evaluate(() => vantor.app.newWindow());
   await expect.poll(() => pages().length).toBe(2);
@@ -222,8 +213,8 @@ graph TD
 
 [Next](next.md)`;
   const files = { "guide.md": guide, "next.md": "next text", "own.png": PICTURE };
-  const { page, home, open } = await openProject(files);
-  writeFileSync(join(home, "outside.png"), PICTURE);
+  const { page, project, open } = await openProject(files);
+  writeFileSync(join(dirname(project), "outside.png"), PICTURE);
   await open("guide.md");
   await page.click("#markdown-toggle");
   const preview = page.locator("#editor-preview");
