@@ -30,7 +30,7 @@ fi
   find "$home" -maxdepth 1 -name '.*-*' -cmin +60 -exec rm -rf {} +
 } &) 2>/dev/null
 export APPIMAGE APPDIR
-exec "$APPDIR/node" --enable-source-maps "$APPDIR/out/main/main.mjs" "$@"
+exec "$APPDIR/node" "$APPDIR/out/main/main.mjs" "$@"
 `;
 
 export async function makeAppImage(application, version, file) {

@@ -1,6 +1,6 @@
 // Builds everything that runs into out/ (or the folder after --out, below this checkout).
 import { readdirSync } from "node:fs";
-import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -40,6 +40,7 @@ export async function buildAll({ out = join(root, "out"), packaged = false } = {
       buildInjectedScripts(fresh),
       buildPage(fresh),
     ]);
+    await escapeScripts(fresh);
     await rename(out, old).catch(unless("ENOENT"));
     // Somebody else's build came in between, and is as good.
     await rename(fresh, out).catch(unless("ENOTEMPTY", "EEXIST"));
@@ -47,6 +48,23 @@ export async function buildAll({ out = join(root, "out"), packaged = false } = {
     for (const folder of [fresh, old]) await rm(folder, { recursive: true, force: true });
   }
 }
+
+/**
+ * Patterns keep the characters that they were written with, and a single one beyond Latin-1 makes the
+ * engine store the whole script with two bytes for each letter.
+ */
+async function escapeScripts(folder) {
+  const names = await readdir(folder, { recursive: true });
+  for (const file of names
+    .filter((name) => /\.m?js$/.test(name))
+    .map((name) => join(folder, name))) {
+    const text = await readFile(file, "utf8");
+    const escaped = text.replace(/[^\0-\x7f]/g, escapeLetter);
+    if (escaped !== text) await writeFile(file, escaped);
+  }
+}
+
+const escapeLetter = (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`;
 
 function unless(...codes) {
   return (error) => {
@@ -125,6 +143,8 @@ export async function buildPage(out) {
     format: "esm",
     splitting: true,
     minify: true,
+    // Else all would be one line, in which an escaped letter moves whatever the map says of the rest.
+    lineLimit: 1000,
   });
   await build({
     ...shared,

@@ -47,7 +47,7 @@ cpSync(process.execPath, join(application, "node"), { dereference: true });
 write(
   "usr/bin/vantor",
   `#!/bin/sh
-exec /usr/lib/vantor/node --enable-source-maps /usr/lib/vantor/out/main/main.mjs "$@"
+exec /usr/lib/vantor/node /usr/lib/vantor/out/main/main.mjs "$@"
 `,
   0o755,
 );

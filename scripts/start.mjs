@@ -18,7 +18,7 @@ installPackages();
 const build = spawnSync(process.execPath, ["scripts/build.mjs"], { cwd: root, stdio: "inherit" });
 if (build.status !== 0) process.exit(build.status ?? 1);
 
-const child = spawn(process.execPath, ["--enable-source-maps", "out/main/main.mjs"], {
+const child = spawn(process.execPath, ["out/main/main.mjs"], {
   cwd: root,
   stdio: "inherit",
 });

@@ -56,14 +56,10 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
   // Nothing outlives its test, nor the process that runs the tests, however these end.
   startProcessGuard();
-  const child = spawnInGroup(
-    process.execPath,
-    ["--enable-source-maps", join(out, "main", program)],
-    {
-      env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
-      stdio: ["ignore", "pipe", "pipe"],
-    },
-  );
+  const child = spawnInGroup(process.execPath, [join(out, "main", program)], {
+    env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
   if (TestRunner.getCurrentTest()) onTestFinished(() => void child.kill("SIGKILL"));
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
