@@ -1,10 +1,13 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { hear, openChat, send } from "./chat-app";
+import { hear, send, shareChats } from "./chat-app";
+import { temporaryFolder } from "./temporary-folder";
+
+const startChat = shareChats();
 
 test("an agent renames a file when the user allows it, and the editor goes along", async () => {
-  const { app, project } = await openChat({ isAllowed: true });
+  const { app, project } = await startChat();
   await app.page.click("#tree [role=treeitem] >> text=README.md");
   await app.page.click(".cm-content");
   await app.page.keyboard.type("Mine. ");
@@ -32,8 +35,8 @@ test("an agent renames a file when the user allows it, and the editor goes along
 });
 
 test("an agent creates a file outside the project after the user has seen it", async () => {
-  const { app, home } = await openChat({ isAllowed: true });
-  const path = join(home, "reports", "today.md");
+  const { app } = await startChat();
+  const path = join(temporaryFolder(), "reports", "today.md");
   const report = { path, content: "All is well.\n", create_parents: true };
   await send(app, "execute", { callTool: "workspace_write_external_file", with: report });
   const card = app.page.getByRole("group", { name: "Broker approval" });
@@ -45,7 +48,7 @@ test("an agent creates a file outside the project after the user has seen it", a
 });
 
 test("in a turn that only asks there is nothing that changes a file", async () => {
-  const { app } = await openChat({ isAllowed: true });
+  const { app } = await startChat();
   const rename = { from: "README.md", to: "ABOUT.md" };
   await send(app, "ask", { callTool: "workspace_move_file", with: rename });
   await hear(app, "File rename is not available in this session");

@@ -3,14 +3,24 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
-import { hear, openChat, send } from "./chat-app";
+import type { App } from "./app";
+import { hear, openChat, prepareHome, send, shareChats } from "./chat-app";
 import { dropFile } from "./drop-file";
 import { isRunning } from "./is-running";
 import { apiToken } from "./made-up-secrets";
 import { agentScript } from "./main-with-agent";
 
+const startChat = shareChats();
+
+/** Of the chat that is open. */
+const turnsOf = ({ page }: App) =>
+  page.evaluate(async () => {
+    const { activeId, conversations } = await vantor.agent.history();
+    return conversations.find(({ id }) => id === activeId)?.turns ?? [];
+  });
+
 test("a turn runs through the window's own requests", async () => {
-  const { app } = await openChat();
+  const { app } = await startChat();
   await send(app, "execute", { say: "One\nTwo" });
   await hear(app, "Completed");
   const heard = await app.page.evaluate(() =>
@@ -62,17 +72,16 @@ test("after a hard kill the chat is interrupted, its job unknown, and no child i
 });
 
 test("half of a store keeps nothing from starting, and is kept itself", async () => {
-  const { app, home, userData } = await openChat();
+  const { app } = await startChat();
   await send(app, "ask", { say: "Hello" });
   await hear(app, "Completed");
-  await app.stop();
+  const { home, userData } = await prepareHome();
   const stores = ["conversations.json", "jobs.json"];
   const halves = await Promise.all(
     stores.map(async (name) => {
-      const path = join(userData, name);
-      const text = await readFile(path, "utf8");
+      const text = await readFile(join(app.userData, name), "utf8");
       const half = text.slice(0, Math.floor(text.length / 2));
-      await writeFile(path, half);
+      await writeFile(join(userData, name), half);
       return half;
     }),
   );
@@ -90,19 +99,19 @@ test("half of a store keeps nothing from starting, and is kept itself", async ()
 });
 
 test("a flood of lines reaches the window whole and the store in measure", async () => {
-  const { app } = await openChat();
+  const { app } = await startChat();
   await send(app, "ask", { lines: 200_000 });
   await hear(app, "Completed");
-  const [lines, stored] = await app.page.evaluate(async () => {
+  const lines = await app.page.evaluate(() => {
     const texts = window.heard.flatMap((event) => (event.kind === "text" ? [event.text] : []));
-    const { conversations } = await vantor.agent.history();
-    return [texts.join("\n").split("\n").length, conversations[0]?.turns.at(-1)?.text.length];
+    return texts.join("\n").split("\n").length;
   });
+  const stored = (await turnsOf(app)).at(-1)?.text.length;
   expect([lines, stored]).toEqual([200_000, 100_000]);
 });
 
 test("the user decides about a card that the agent's tool raises", async () => {
-  const { app } = await openChat();
+  const { app } = await startChat();
   await send(app, "execute", { approve: "Delete 3 files" });
   const answer = await app.page.evaluate(async () => {
     const cards = () => vantor.agent.approvals();
@@ -120,9 +129,14 @@ test("the user decides about a card that the agent's tool raises", async () => {
 });
 
 test("a message with a key is held, and goes out with its file when the user insists", async () => {
-  const { app, project, userData } = await openChat();
+  const { app, project, userData } = await startChat();
   const text = `${agentScript("Use this", { say: "Thanks" })}\n${apiToken}`;
   const path = join(project, "README.md");
+  const copies = async () => {
+    const stored = await readdir(userData, { recursive: true });
+    return stored.filter((name) => /^attachments.*\.md$/.test(name)).length;
+  };
+  const copiesBefore = await copies();
   const drop = (paths: string[]) => vantor.composer.drop({ paths });
   expect(await app.page.evaluate(drop, [path])).toEqual([]);
   await dropFile(app.page, "#agent-prompt", path);
@@ -142,15 +156,13 @@ test("a message with a key is held, and goes out with its file when the user ins
   expect(sent).toMatchObject({ state: "running" });
   expect(chips).toEqual([]);
   await hear(app, "Completed");
-  const copies = await readdir(join(userData, "attachments"), { recursive: true });
-  expect(copies.filter((name) => name.endsWith(".md"))).toHaveLength(1);
-  const { conversations } = await app.page.evaluate(() => vantor.agent.history());
-  const [asked] = conversations[0]?.turns ?? [];
+  expect(await copies()).toBe(copiesBefore + 1);
+  const [asked] = await turnsOf(app);
   expect(parseUserDisplay(asked?.text ?? "").attachments).toMatchObject([{ path: "" }]);
 });
 
 test("a turn whose project the user refuses ends before the agent has it", async () => {
-  const { app } = await openChat({ answer: "deny" });
+  const { app } = await startChat("deny");
   expect(await send(app, "execute", { say: "No" })).toMatchObject({ state: "idle", unsent: true });
   await hear(app, "Project access was denied.");
   await hear(app, "Failed");

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { onTestFinished, TestRunner } from "vitest";
 import type { AgentEvent } from "../common/agent-events";
 import type { AgentMode } from "../common/agent-status";
@@ -8,12 +9,16 @@ import type { ProjectAccessChoice } from "../common/project-access";
 import type { App, AppOptions } from "./app";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
 import type { AgentStep } from "./scripted-agent";
+import { openFirstProject, shareApp } from "./shared-app";
+import { temporaryFolder } from "./temporary-folder";
 
 declare global {
   interface Window {
     heard: AgentEvent[];
   }
 }
+
+const README = "# App\n\nCounts things.\n";
 
 /** A fresh folder for Vantor's data, with one project in it. */
 export async function prepareHome({
@@ -30,7 +35,7 @@ export async function prepareHome({
     writeFile(join(userData, name), JSON.stringify(content));
   await mkdir(project);
   await mkdir(userData);
-  await writeFile(join(project, "README.md"), "# App\n\nCounts things.\n");
+  await writeFile(join(project, "README.md"), README);
   const id = "aaaaaaaa-0000-4000-8000-000000000000";
   await store("projects.json", { roots: [{ id, path: project, visible: true }] });
   const grant = { projectId: id, projectPath: project, read: true, write: true };
@@ -56,14 +61,36 @@ export async function openChat({
   const { home = (await prepareHome({ isAllowed })).home } = options;
   const app = await startAppWithAgent({ ...options, home });
   if (TestRunner.getCurrentTest()) onTestFinished(app.stop);
-  await app.page.evaluate((choice) => {
+  await followAgent(app.page, answer);
+  return { app, home, ...placesIn(home) };
+}
+
+/** The page notes every agent event, and answers when an agent wants to work in a project. */
+export const followAgent = (page: Page, answer: ProjectAccessChoice = "allow-once") =>
+  page.evaluate((choice) => {
     window.heard = [];
     vantor.agent.onEvent((event) => window.heard.push(event));
-    vantor.projects.onAccessRequest(({ requestId }) =>
-      vantor.projects.respondAccess({ requestId, choice }),
-    );
+    vantor.projects.onAccessRequest(({ requestId }) => {
+      document.querySelector<HTMLDialogElement>("#project-access-prompt")?.close();
+      return vantor.projects.respondAccess({ requestId, choice });
+    });
   }, answer);
-  return { app, home, ...placesIn(home) };
+
+/**
+ * For tests that share a Vantor: each gets a new chat, on a project of its own, in a window like
+ * that of `openChat`.
+ */
+export function shareChats() {
+  const openWindow = shareApp(startAppWithAgent);
+  return async (answer?: ProjectAccessChoice) => {
+    const project = temporaryFolder();
+    await writeFile(join(project, "README.md"), README);
+    const app = await openWindow();
+    await openFirstProject(app.page, project);
+    await followAgent(app.page, answer);
+    await app.page.click("#chats-new");
+    return { app, project, userData: app.userData };
+  };
 }
 
 export const send = ({ page }: App, mode: AgentMode, ...steps: AgentStep[]) =>
