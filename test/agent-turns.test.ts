@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
 import type { App } from "./app";
 import { hear, openChat, prepareHome, send, shareChats } from "./chat-app";
@@ -79,7 +79,7 @@ test("half of a store keeps nothing from starting, and is kept itself", async ()
   const stores = ["conversations.json", "jobs.json"];
   const halves = await Promise.all(
     stores.map(async (name) => {
-      const text = await readFile(join(app.userData, name), "utf8");
+      const text = await vi.waitFor(() => readFile(join(app.userData, name), "utf8"), 30_000);
       const half = text.slice(0, Math.floor(text.length / 2));
       await writeFile(join(userData, name), half);
       return half;

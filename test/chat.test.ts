@@ -1,50 +1,51 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
+import type { App } from "./app";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
 import type { AgentStep } from "./scripted-agent";
+import { openFirstProject, shareApp } from "./shared-app";
+import { temporaryFolder } from "./temporary-folder";
 
 const FENCE = "```";
 const PLAN = "# Plan: count better\n\n1. Change the loop.\n2. Run the tests.\n";
 
-/** The whole window on a project of its own, whose files the agent may always use. */
-async function openWindow(home?: string) {
-  const folder = home ?? (await mkdtemp(join(tmpdir(), "v-")));
-  if (!home) {
-    onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
-    const project = join(folder, "app");
-    await mkdir(join(project, "src"), { recursive: true });
-    await mkdir(join(folder, "Vantor Dev"));
-    await writeFile(join(project, "src", "main.ts"), "one\ntwo\nthree\nfour\n");
-    const roots = [{ id: "aaaaaaaa-0000-4000-8000-000000000000", path: project, visible: true }];
-    await writeFile(join(folder, "Vantor Dev", "projects.json"), JSON.stringify({ roots }));
-  }
-  const app = await startAppWithAgent({ home: folder });
-  onTestFinished(app.stop);
+const openWindow = shareApp(startAppWithAgent);
+
+/** A new chat about a project of its own, whose files the agent may always use. */
+async function openChat(startWith = openWindow) {
+  const project = join(temporaryFolder(), "app");
+  mkdirSync(join(project, "src"), { recursive: true });
+  writeFileSync(join(project, "src", "main.ts"), "one\ntwo\nthree\nfour\n");
+  const app = await startWith();
   const { page } = app;
+  await openFirstProject(page, project);
+  await page.click("#chats-new");
   await page.evaluate(() => {
     const allow = "#project-access-prompt[open] .primary";
     setInterval(() => document.querySelector<HTMLElement>(allow)?.click(), 50);
   });
-  const state = () => page.textContent("#agent-turn-state");
   return {
-    app,
-    page,
-    home: folder,
-    reply: () => page.locator(".agent-output").last().innerText(),
+    ...app,
+    ...look(app),
     async say(mode: string, words: string, ...steps: AgentStep[]) {
       if (await page.isEnabled("#agent-mode")) await page.selectOption("#agent-mode", mode);
       await page.fill("#agent-prompt", agentScript(words, ...steps));
       await page.press("#agent-prompt", "Enter");
     },
-    becomes: (wanted: string) => expect.poll(state).toBe(wanted),
   };
 }
 
+const look = ({ page }: App) => ({
+  reply: () => page.locator(".agent-output").last().innerText(),
+  becomes: (wanted: string) =>
+    expect.poll(() => page.textContent("#agent-turn-state")).toBe(wanted),
+});
+
 test("a turn streams, asks, is stopped and followed up, and is there after a restart", async () => {
-  const first = await openWindow();
-  const { page, say, reply, becomes } = first;
+  const home = temporaryFolder();
+  const start = () => startAppWithAgent({ home });
+  const { page, say, reply, becomes, stop } = await openChat(start);
   await say(
     "execute",
     "Tidy up",
@@ -78,16 +79,16 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await page.click("#agent-view-jobs");
   await expect.poll(() => page.locator(".job-card").count()).toBe(4);
   await page.click("#agent-view-chat");
-  await first.app.stop();
+  await stop();
 
-  const second = await openWindow(first.home);
-  await expect.poll(() => second.page.locator(".agent-turn").count()).toBe(4);
-  await expect.poll(() => second.reply()).toContain("All right");
-  await second.becomes("Done");
+  const again = await start();
+  await expect.poll(() => again.page.locator(".agent-turn").count()).toBe(4);
+  await expect.poll(look(again).reply).toContain("All right");
+  await look(again).becomes("Done");
 });
 
 test("a plan is reviewed and carried out", async () => {
-  const { page, say, becomes } = await openWindow();
+  const { page, say, becomes } = await openChat();
   await say("plan", "Plan it", { say: PLAN });
   await becomes("Done");
   await page.click("#agent-plan >> text=Review");
@@ -99,7 +100,7 @@ test("a plan is reviewed and carried out", async () => {
 });
 
 test("a diagram opens large in the editor, and is saved as a file", async () => {
-  const { page, say, becomes } = await openWindow();
+  const { page, say, becomes } = await openChat();
   await say("ask", "Draw it", { say: `${FENCE}mermaid\nflowchart LR\n A --> B\n${FENCE}` });
   await becomes("Done");
   await page.click(".agent-turn .diagram-canvas svg");
