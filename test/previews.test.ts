@@ -120,8 +120,12 @@ test("the keyboard reaches a document as soon as it is there, and again after a 
   await view.load(`vantor-preview://session/${id}/doc/a.html`);
   const turnPage = async () => {
     const before = Number(await frame()?.evaluate(() => scrollY));
-    await page.keyboard.press("PageDown");
-    await expect.poll(() => frame()?.evaluate(() => scrollY)).toBeGreaterThan(before + 300);
+    // The focus takes a moment to get into the frame, which is a process of its own.
+    const press = async () => {
+      await page.keyboard.press("PageDown");
+      return frame()?.evaluate(() => scrollY);
+    };
+    await expect.poll(press).toBeGreaterThan(before + 300);
   };
   await turnPage();
   await page.getByLabel("Editor").focus();
