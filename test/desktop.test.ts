@@ -7,10 +7,14 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
+import { listFolder } from "../desktop/folder-listing";
+import type { FolderListing } from "../desktop/window-operations";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 import { dropFile } from "./drop-file";
 import { waitUntilListed } from "./file-dialog";
+
+vi.mock("../desktop/folder-listing", { spy: true });
 
 /** The window layer with a main process that answers with what it was sent. */
 const senders: Sender[] = [];
@@ -356,6 +360,27 @@ test("no name is accepted while another folder is on its way", async () => {
     expect(chosen).toHaveBeenCalled();
   }, 15_000);
   expect(chosen).toHaveBeenCalledWith(undefined);
+});
+
+test("a path that is typed while the first folder is on its way stays", async () => {
+  const file = join(mkdtempSync(join(tmpdir(), "v-")), "a.txt");
+  writeFileSync(file, "");
+  let arrive = (_listing: FolderListing) => undefined as unknown;
+  vi.mocked(listFolder).mockReturnValueOnce(
+    new Promise((resolve) => {
+      arrive = resolve;
+    }),
+  );
+  const chosen = vi.fn();
+  void desktop.openFile({}).then(chosen);
+  await untilDialogOpens();
+  await page.keyboard.press("Control+l");
+  await page.keyboard.insertText(file);
+  const late = { name: "late", directory: true, hidden: false, size: 0, modifiedMs: 0 };
+  arrive({ path: "/", separator: "/", entries: [late] });
+  await waitUntilListed(page, "late");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => chosen).toHaveBeenCalledWith([file]);
 });
 
 test("a second Enter takes the folder whose path was typed", async () => {

@@ -83,6 +83,7 @@ export function showFileDialog(
     async function visit(path: string, mark?: string): Promise<boolean> {
       state.visit += 1;
       const own = state.visit;
+      const pathBefore = parts.path.value;
       const listing = await listFolder(path);
       if (own !== state.visit) return false;
       state.answered = own;
@@ -92,7 +93,8 @@ export function showFileDialog(
       }
       state.listing = listing;
       files.clearSelection();
-      parts.path.value = listing.path;
+      // What the user has typed meanwhile stays.
+      if (parts.path.value === pathBefore) parts.path.value = listing.path;
       for (const place of part("nav").querySelectorAll("button")) {
         place.ariaCurrent = String(place.title === listing.path);
       }
