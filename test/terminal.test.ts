@@ -1,40 +1,68 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
-import { type App, startApp } from "./app";
+import { expect, onTestFinished, test } from "vitest";
+import { startApp } from "./app";
+import { openFirstProject, shareApp } from "./shared-app";
 import { temporaryFolder } from "./temporary-folder";
 
-async function startWith(shell: string, home = temporaryFolder()) {
-  const project = join(home, "project");
-  const userData = join(home, "Vantor Dev");
-  for (const folder of [project, userData]) mkdirSync(folder, { recursive: true });
-  const root = { id: "00000000-0000-4000-8000-00000000000a", path: project, visible: true };
-  writeFileSync(join(userData, "projects.json"), JSON.stringify({ roots: [root] }));
+function startWith(shell: string, home: string) {
   const SHELL = execFileSync("which", [shell], { encoding: "utf8" }).trim();
-  const app = await startApp({ home, env: { SHELL, HOME: home, ENV: "" } });
-  await app.page.waitForSelector(".tree-row");
-  // The second start remembers what the first one showed.
-  if (!(await app.page.isVisible("#bottom-panel"))) await app.page.click("#title-terminal");
-  return { ...app, project };
+  return startApp({ home, env: { SHELL, HOME: home, ENV: "" } });
+}
+
+const openWindow = shareApp(async ({ home = "" } = {}) => {
+  // Of the shells below the only one that is found only as the user's own.
+  const app = await startWith("fish", home);
+  await app.page.evaluate(async () => {
+    const { profiles } = await vantor.terminal.profiles();
+    const profileId = profiles.find(({ name }) => name === "bash")?.id ?? "";
+    await vantor.terminal.setDefault({ profileId });
+  });
+  return app;
+});
+
+/** A window without terminals, on a project of its own. */
+async function openPanel() {
+  const project = temporaryFolder();
+  const { page } = await openWindow();
+  onTestFinished(() =>
+    page.evaluate(async () => {
+      for (const { id } of await vantor.terminal.sessions()) {
+        await vantor.terminal.close({ sessionId: id });
+      }
+    }),
+  );
+  await openFirstProject(page, project);
+  // Before, terminals start in the home folder.
+  await page.waitForSelector("#agent-focus:not(:empty)", { state: "attached" });
+  await showPanel(page);
+  return { page, project };
+}
+
+/** A window remembers what the last one showed. */
+async function showPanel(page: Page) {
+  if (!(await page.isVisible("#terminal-open"))) await page.click("#title-terminal");
 }
 
 const screen = (page: Page) => page.locator(".terminal-view:not([hidden]) .xterm-rows");
+const showsPrompt = (page: Page) => shows(page, /[$#%>]\s*$/);
 const shows = (page: Page, text: string | RegExp) =>
   expect.poll(() => screen(page).innerText(), { timeout: 30_000 }).toMatch(text);
 
-async function openTerminal({ page }: Pick<App, "page">) {
+async function openTerminal(page: Page) {
   await page.click("#terminal-open");
-  await shows(page, /[$#%>]\s*$/);
+  await showsPrompt(page);
 }
 
 test.each(["bash", "zsh", "fish", "sh"])(
   "%s runs vim and tmux in the focused project",
   async (shell) => {
-    const app = await startWith(shell);
-    const { page, project } = app;
-    await openTerminal(app);
+    const { page, project } = await openPanel();
+    await page.click("#terminal-profile-menu > summary");
+    await page.click(`#terminal-profile-options >> text=/^${shell}\\b/`);
+    await showsPrompt(page);
     await page.keyboard.type("printf '\\033[31mred\\033[0m\\n'; pwd > where\n");
     await page.locator(".xterm-fg-1", { hasText: "red" }).first().waitFor();
     await expect.poll(() => read(project, "where")).toBe(`${project}\n`);
@@ -50,7 +78,6 @@ test.each(["bash", "zsh", "fish", "sh"])(
       `tmux -L ${shell}-${process.pid} -f /dev/null new 'stty size > size; sleep 1'\n`,
     );
     await expect.poll(() => read(project, "size")).toMatch(/^\d+ \d+\n$/);
-    await app.stop();
   },
 );
 
@@ -72,22 +99,19 @@ const paste = (page: Page, text: string) =>
   }, text);
 
 test("a copied text that holds the mark of a paste's end runs nothing", async () => {
-  const app = await startWith("bash");
-  const { page, project } = app;
-  await openTerminal(app);
+  const { page, project } = await openPanel();
+  await openTerminal(page);
   await paste(page, "echo one\x1b[201~\ntouch made\n");
   await shows(page, /made/);
   await page.keyboard.press("Control+c");
   await page.keyboard.type("echo do''ne\n");
   await shows(page, /\ndone/);
   expect(existsSync(join(project, "made"))).toBe(false);
-  await app.stop();
 });
 
 test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size follows the panel", async () => {
-  const app = await startWith("bash");
-  const { page, project } = app;
-  await openTerminal(app);
+  const { page, project } = await openPanel();
+  await openTerminal(page);
   const text = Array.from({ length: 2000 }, (_, line) => `${line} ${"é😀x".repeat(12)}`).join("\n");
   await page.keyboard.type("echo re''ady; cat > pasted\n");
   // Until here the shell wants pastes marked as such, and `cat` would keep the marks.
@@ -112,31 +136,31 @@ test("a long paste arrives whole, Ctrl+C ends a flood at once, and the size foll
   await page.focus("#bottom-resizer");
   for (let press = 0; press < 5; press += 1) await page.keyboard.press("ArrowUp");
   await expect.poll(rows).toBeGreaterThan(before);
-  await app.stop();
 });
 
 test("a command typed at once after Ctrl+` runs whole, in one terminal", async () => {
-  const app = await startWith("bash");
-  const { page, project } = app;
+  const { page, project } = await openPanel();
   await page.click("#title-terminal");
   await page.keyboard.press("Control+`");
   await page.waitForFunction(() => document.activeElement?.id === "terminal-open");
   await page.keyboard.type("echo one two > said\n");
   await expect.poll(() => read(project, "said"), { timeout: 30_000 }).toBe("one two\n");
   expect(await page.locator("#terminal-session-list li").count()).toBe(1);
-  await app.stop();
 });
 
 test("what was shown before a hard kill can still be read", async () => {
   const home = temporaryFolder();
   const first = await startWith("bash", home);
-  await openTerminal(first);
+  await openFirstProject(first.page, temporaryFolder());
+  await showPanel(first.page);
+  await openTerminal(first.page);
   await first.page.keyboard.type("echo be''fore\n");
   await shows(first.page, /\nbefore/);
   await first.kill();
 
   const next = await startWith("bash", home);
   const { page } = next;
+  await showPanel(page);
   await page.click("#terminal-actions-menu > summary");
   await page.click("#terminal-history");
   await page.click(".terminal-history button");
@@ -145,10 +169,9 @@ test("what was shown before a hard kill can still be read", async () => {
 });
 
 test("terminals are restarted, renamed, shared and closed", async () => {
-  const app = await startWith("bash");
-  const { page } = app;
+  const { page, project } = await openPanel();
   const rows = page.locator("#terminal-session-list li");
-  await openTerminal(app);
+  await openTerminal(page);
   await page.keyboard.type("echo o''ld; exit\n");
   await page.locator("text=1: bash (Exited)").waitFor();
   await shows(page, /old/);
@@ -170,12 +193,8 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   await shows(page, /\nstill/);
 
   // Another window shows the same terminals.
-  await page.evaluate(() => vantor.app.newWindow());
-  await expect.poll(() => app.pages().length).toBe(2);
-  const other = app.pages().find((each) => each !== page);
-  await other?.waitForSelector("#startup-screen", { state: "hidden" });
-  const theirs = other?.locator("#terminal-session-list li");
-  await expect.poll(() => theirs?.allInnerTexts()).toEqual(["1: build", "2: bash"]);
+  const theirs = (await openWindow()).page.locator("#terminal-session-list li");
+  await expect.poll(() => theirs.allInnerTexts()).toEqual(["1: build", "2: bash"]);
   // One of them answers a program. The second question is asked when both have seen the first.
   const questions = [
     "stty raw -echo; printf '\\033[c'; read -rd c kind; printf '\\033[5n'; read -rd n state",
@@ -184,7 +203,7 @@ test("terminals are restarted, renamed, shared and closed", async () => {
     'stty sane; printf %s "$kind$state;$place" > answers',
   ];
   await page.keyboard.type(`${questions.join("; ")}\n`);
-  await expect.poll(() => read(app.project, "answers")).toBe("\x1b[?1;2\x1b[0;5");
+  await expect.poll(() => read(project, "answers")).toBe("\x1b[?1;2\x1b[0;5");
 
   // Beside the other tabs the button hides the panel alone.
   const closePane = page.locator("#terminal-close-pane");
@@ -204,20 +223,18 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   await page.click("#title-terminal");
   await page.waitForSelector("#terminal-empty");
   expect(await rows.count()).toBe(0);
-  await app.stop();
 });
 
 test("output that asks for endless work leaves the window answering", async () => {
-  const app = await startWith("bash");
+  const { page, project } = await openPanel();
   const endless = [
     ...Array.from("bILMSTZ", (final) => `x\x1b[2147483647${final}`),
     `a${"\u0301".repeat(200_000)}`,
     `\x1b]4;${"1;0;".repeat(200_000)}\x07`,
     `\x1b]104;${"1;".repeat(400_000)}\x07`,
   ];
-  writeFileSync(join(app.project, "endless"), endless.join(""));
-  await openTerminal(app);
-  await app.page.keyboard.type("cat endless; clear; echo still he''re\n");
-  await shows(app.page, /still here/);
-  await app.stop();
+  writeFileSync(join(project, "endless"), endless.join(""));
+  await openTerminal(page);
+  await page.keyboard.type("cat endless; clear; echo still he''re\n");
+  await shows(page, /still here/);
 });
