@@ -34,28 +34,23 @@ async function find({ page }: App, words: string) {
   await page.keyboard.press("Enter");
 }
 
-test("lists, finds and reads documents without an engine and without an account", async () => {
-  const app = await startApp({ home: projectMemory().home });
-  const { page } = app;
-  await page.click("#memory-link");
-  await page.getByRole("button", { name: "Search shop" }).first().click();
-  await page.getByRole("button", { name: "Release" }).waitFor();
-  await find(app, "icon");
-  await page.getByRole("button", { name: "Icon fonts" }).click();
-  await page.getByText("The light theme is left.").waitFor();
-  await page.keyboard.press("Escape");
-  await page.getByRole("button", { name: "Index local Memory now" }).click();
-  await page.getByText("Enable Memory in settings").waitFor();
-  await app.stop();
-});
-
-test("archives a document into the engine's index, and restores it after a restart", async () => {
+test("finds and reads documents without an engine or an account, archives one into the index of a new engine, and restores it after a restart", async () => {
   const { home, handoff } = projectMemory();
   const text = readFileSync(handoff, "utf8");
   const programs = join(home, "programs");
-  installEngine(programs);
   const env = { PATH: [programs, process.env.PATH].join(delimiter) };
   const first = await startApp({ home, env });
+  await first.page.click("#memory-link");
+  await first.page.getByRole("button", { name: "Search shop" }).first().click();
+  await first.page.getByRole("button", { name: "Release" }).waitFor();
+  await find(first, "icon");
+  await first.page.getByRole("button", { name: "Icon fonts" }).click();
+  await first.page.getByText("The light theme is left.").waitFor();
+  await first.page.keyboard.press("Escape");
+  await first.page.getByRole("button", { name: "Index local Memory now" }).click();
+  await first.page.getByText("Enable Memory in settings").waitFor();
+
+  installEngine(programs);
   await first.page.click("#title-settings");
   await first.page.click("#settings-tab-memory");
   await first.page.getByLabel("Enable Vantor Memory").click();
