@@ -1,23 +1,25 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
-import { type App, startApp } from "./app";
+import { expect, test } from "vitest";
+import { startApp } from "./app";
 import { gitProject } from "./git-project";
 import { cloudKeyId } from "./made-up-secrets";
+import { openFirstProject, shareApp } from "./shared-app";
 
 const secret = `id ${cloudKeyId}\n`;
 
-/** The whole of Vantor with this one project, whose source control is shown. */
-async function startWithProject(project: ReturnType<typeof gitProject>): Promise<App> {
-  const { home, id, root: path } = project;
-  mkdirSync(join(home, "Vantor Dev"), { recursive: true });
-  const projects = JSON.stringify({ roots: [{ id, path, visible: true }] });
-  writeFileSync(join(home, "Vantor Dev/projects.json"), projects);
-  const app = await startApp({ home, env: { HOME: home } });
-  onTestFinished(app.stop);
-  await app.page.click("#files-git-commit");
-  return app;
+const openWindow = shareApp(({ home = "" } = {}) => {
+  writeFileSync(join(home, ".gitconfig"), "[user]\nname = Anna\nemail = anna@example.com\n");
+  return startApp({ home, env: { HOME: home } });
+});
+
+/** A window on this project alone, whose source control is shown. */
+async function openSourceControl({ root }: ReturnType<typeof gitProject>): Promise<Page> {
+  const { page } = await openWindow();
+  await openFirstProject(page, root);
+  await page.click("#files-git-commit");
+  return page;
 }
 
 const texts = (page: Page, list: string) =>
@@ -27,7 +29,7 @@ const text = (page: Page, place: string) => page.locator(place).textContent();
 test("a change is seen, looked at, staged and committed", async () => {
   const project = gitProject();
   project.commit({ "src/app.ts": "one\n", "old.txt": "old\n" });
-  const { page } = await startWithProject(project);
+  const page = await openSourceControl(project);
   await expect.poll(() => text(page, "#git-note")).toBe("No changes");
   project.write({ "src/app.ts": "one\ntwo\n", "new.txt": "new\n" });
   await expect.poll(() => texts(page, "#git-files")).toEqual(["src/app.ts", "new.txt"]);
@@ -67,7 +69,7 @@ test("a change is seen, looked at, staged and committed", async () => {
 test("flagged files are reviewed before they are staged, and not again when committed", async () => {
   const project = gitProject();
   project.write({ "a.txt": "a", "keys.txt": secret });
-  const { page } = await startWithProject(project);
+  const page = await openSourceControl(project);
   await expect.poll(() => texts(page, "#git-files")).toEqual(["a.txt", "keys.txt"]);
   await page.click("#git-stage-all");
   await page.click("#git-approval-accept");
@@ -93,7 +95,7 @@ test("text is found in a folder, and a hit opens at its line", async () => {
     "pages/[id]/view.ts": `${"\n".repeat(60)}const needle = 1;\n`,
     "pages/other.ts": "needle\n",
   });
-  const { page } = await startWithProject(project);
+  const page = await openSourceControl(project);
   await page.click("#git-back");
   await page.click("#tree >> text=pages");
   await page.click("#tree >> text=[id]", { button: "right" });

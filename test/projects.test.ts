@@ -10,9 +10,10 @@ import {
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { type App, type AppOptions, startApp } from "./app";
+import { type App, startApp } from "./app";
 import { chooseInFileDialog } from "./file-dialog";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
+import { openFirstProject, shareApp } from "./shared-app";
 import { temporaryFolder } from "./temporary-folder";
 
 /** A home folder with these files in it, and one project for each of its folders. */
@@ -25,18 +26,20 @@ function makeHome(files: Record<string, string>) {
   return home;
 }
 
-function register(home: string, ...names: string[]) {
-  const roots = names.map((name, at) => ({
-    id: `${at}0000000-0000-4000-8000-000000000000`,
-    path: join(home, name),
-    visible: true,
-  }));
-  mkdirSync(join(home, "Vantor Dev"), { recursive: true });
-  writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));
+const openWindow = shareApp(({ home = "" } = {}) =>
+  startAppWithAgent({ home, env: { XDG_DATA_HOME: join(home, "data") } }),
+);
+
+/** A window of the Vantor that most of the tests share, on this project alone. */
+async function openProject(folder: string): Promise<Page> {
+  const { page } = await openWindow();
+  await openFirstProject(page, folder);
+  return page;
 }
 
-async function start(options: AppOptions, startWith = startApp): Promise<App> {
-  const app = await startWith(options);
+/** For tests of what is stored. */
+async function start(home: string): Promise<App> {
+  const app = await startApp({ home });
   onTestFinished(app.stop);
   return app;
 }
@@ -49,7 +52,7 @@ const names = (page: Page) =>
 
 test("projects stay as the user arranged them, over a restart and a damaged list", async () => {
   const home = makeHome({ "shop/a.txt": "", "lib/b.txt": "", "old/c.txt": "" });
-  const app = await start({ home });
+  const app = await start(home);
   const { page } = app;
   await page.click("text=Open Project Folder");
   await chooseInFileDialog(page, join(home, "shop"));
@@ -73,7 +76,7 @@ test("projects stay as the user arranged them, over a restart and a damaged list
   const before = await projects(page);
   await app.stop();
 
-  const again = await start({ home });
+  const again = await start(home);
   expect(await projects(again.page)).toEqual(before);
   await expect.poll(() => names(again.page)).toEqual(["lib primary", "b.txt", "shop root"]);
   await again.stop();
@@ -81,14 +84,14 @@ test("projects stay as the user arranged them, over a restart and a damaged list
   const store = join(again.userData, "projects.json");
   const half = readFileSync(store, "utf8").slice(0, 60);
   writeFileSync(store, half);
-  const last = await start({ home });
+  const last = await start(home);
   await last.page.waitForSelector("text=Open Project Folder");
   expect(readFileSync(`${store}.bad`, "utf8")).toBe(half);
 });
 
 test("a list of projects that can't be opened costs the projects, not the window", async () => {
   const home = makeHome({ "Vantor Dev/projects.json/in-the-way": "" });
-  const { page, output } = await start({ home });
+  const { page, output } = await start(home);
   await expect.poll(output).toContain("The granted folders are not watched");
   await expect
     .poll(() => page.innerText("#project-error"))
@@ -97,8 +100,7 @@ test("a list of projects that can't be opened costs the projects, not the window
 
 test("the last project leaves every panel when it is removed", async () => {
   const home = makeHome({ "app/main.ts": "" });
-  register(home, "app");
-  const { page } = await start({ home });
+  const page = await openProject(join(home, "app"));
   const hasSearch = async () => {
     await page.keyboard.press("Control+Shift+P");
     const isOffered = await page.isVisible("#command-palette >> text=Search in Project");
@@ -117,7 +119,6 @@ test("the last project leaves every panel when it is removed", async () => {
 
 test("the tree follows git, editors and the file manager", async () => {
   const home = makeHome({ "app/main.ts": "1", "app/src/keep.ts": "" });
-  register(home, "app");
   const root = join(home, "app");
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: root });
@@ -130,7 +131,7 @@ test("the tree follows git, editors and the file manager", async () => {
   git("commit", "-qm", "Many files");
   git("checkout", "-q", "small");
 
-  const { page } = await start({ home });
+  const page = await openProject(root);
   await page.click("#tree >> text=src");
   const listed = () => names(page);
   const unchanged = ["app primary", ".git", "src", "keep.ts", "main.ts"];
@@ -166,10 +167,9 @@ test("the tree follows git, editors and the file manager", async () => {
 test("odd names are text, and a link is neither followed out nor deleted through", async () => {
   const odd = "<img src=x onerror=alert(1)>\nsecond line";
   const home = makeHome({ [`app/${odd}`]: "odd", "app/back\\slash.txt": "1", "secret.txt": "" });
-  register(home, "app");
   symlinkSync("../secret.txt", join(home, "app/leak.txt"));
   symlinkSync(odd, join(home, "app/alias.txt"));
-  const { page } = await start({ home, env: { XDG_DATA_HOME: join(home, "data") } });
+  const page = await openProject(join(home, "app"));
   await expect
     .poll(() => names(page))
     .toEqual(["app primary", odd, "alias.txt", "back\\slash.txt"]);
@@ -187,19 +187,16 @@ test("odd names are text, and a link is neither followed out nor deleted through
   await page.click("role=button[name='Move to Trash']");
   await expect.poll(() => readdirSync(join(home, "app"))).not.toContain("alias.txt");
   expect(readFileSync(join(home, "app", odd), "utf8")).toBe("odd");
-  const again = page.evaluate(() =>
-    vantor.files.trash({
-      rootId: "00000000-0000-4000-8000-000000000000",
-      relativePath: "alias.txt",
-    }),
-  );
+  const again = page.evaluate(async () => {
+    const [project] = await vantor.projects.list();
+    await vantor.files.trash({ rootId: project?.id ?? "", relativePath: "alias.txt" });
+  });
   await expect(again).rejects.toThrow("ENOENT");
 });
 
 test("an agent's access is granted once or for good, and taken back", async () => {
   const home = makeHome({ "app/README.md": "# App" });
-  register(home, "app");
-  const { page } = await start({ home }, startAppWithAgent);
+  const page = await openProject(join(home, "app"));
   const prompt = page.locator("#project-access-prompt");
   const isIdle = () => page.evaluate(async () => (await vantor.agent.status()).state === "idle");
   /** Sends a message, gives this answer to whatever is asked, and tells whether anything was. */

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished } from "vitest";
+import type { ShellLayout } from "../common/shell-layout";
 import type {} from "../page/start/page";
 import { type App, startApp } from "./app";
 import { chooseInFileDialog } from "./file-dialog";
@@ -12,8 +13,10 @@ import { temporaryFolder } from "./temporary-folder";
 export function shareApp(startWith = startApp): () => Promise<App> {
   const home = temporaryFolder(afterAll);
   let app: App;
+  let shell: ShellLayout;
   beforeAll(async () => {
     app = await startWith({ home });
+    shell = await app.page.evaluate(async () => (await vantor.settings.get()).shell);
     // Under test every window takes itself for the one in front: the first would be asked for access.
     await app.page.evaluate(() => {
       document.hasFocus = () => false;
@@ -24,10 +27,11 @@ export function shareApp(startWith = startApp): () => Promise<App> {
 
   return async () => {
     const known = app.pages();
-    await app.page.evaluate(async () => {
+    await app.page.evaluate(async (layout) => {
       for (const { id } of await vantor.projects.list()) await vantor.projects.remove({ id });
+      await vantor.settings.patch({ shell: layout });
       await vantor.app.newWindow();
-    });
+    }, shell);
     const added = () => app.pages().find((page) => !known.includes(page));
     await expect.poll(added).toBeDefined();
     const page = added() as Page;
