@@ -3,9 +3,32 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import type { StoredSettings } from "../common/settings";
 import { type App, startApp } from "./app";
+import { openStage } from "./stage";
 
-/** A first start whose window is this wide. */
+/** A window this wide at its first start, without the rest of Vantor: that takes far longer. */
+async function openPage(width: number): Promise<Page> {
+  let settings: Partial<StoredSettings> = { theme: "dark" };
+  const { page, close } = await openStage({
+    script: `import "./start/page";`,
+    size: { width, height: 900 },
+    answers: {
+      "vantor:platform:get": () => ({ id: "linux", label: "Linux", arch: "x64" }),
+      "vantor:security:policy": () => ({ domains: [] }),
+      "vantor:projects:list": () => [],
+      "vantor:settings:get": () => settings,
+      "vantor:settings:patch": (patch) => {
+        settings = { ...settings, ...(patch as typeof settings) };
+      },
+    },
+  });
+  onTestFinished(close);
+  await page.waitForSelector("#startup-screen[data-state=ready][hidden]", { state: "attached" });
+  return page;
+}
+
+/** All of Vantor at its first start, in a window this wide. */
 async function openWindow(width: number): Promise<App> {
   const home = await mkdtemp(join(tmpdir(), "v-"));
   const folder = join(home, "Vantor Dev");
@@ -48,13 +71,13 @@ test.each([
   [1200, [288, 320, 280, 300]],
   [960, [180, 248, 280, 240]],
 ])("shares out %i pixels", async (width, expected) => {
-  const { page } = await openWindow(width);
+  const page = await openPage(width);
   await expect.poll(() => columns(page)).toEqual(expected);
   await expect.poll(() => page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });
 
 test("narrows the panels with the window, and leaves them so when it grows", async () => {
-  const { page } = await openWindow(1920);
+  const page = await openPage(1920);
   await page.setViewportSize({ width: 1200, height: 760 });
   await expect.poll(() => columns(page)).toEqual([288, 320, 280, 300]);
   await page.setViewportSize({ width: 1920, height: 900 });
@@ -85,13 +108,13 @@ test("keeps what the user dragged, also over a restart", async () => {
 });
 
 test("takes from the agent what the editor can't give to the files", async () => {
-  const { page } = await openWindow(1366);
+  const page = await openPage(1366);
   await drag(page, "#sidebar-resizer", 100);
   await expect.poll(() => columns(page)).toEqual([400, 320, 334, 300]);
 });
 
 test("moves a bar with the arrow keys, and leaves the editor its room in a lower window", async () => {
-  const { page } = await openWindow(1920);
+  const page = await openPage(1920);
   await page.focus("#sidebar-resizer");
   await page.keyboard.press("ArrowRight");
   await expect.poll(() => columns(page)).toEqual([316, 852, 440, 300]);
