@@ -1,25 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type ChatStage, chatId, openChatStage, status, stored } from "./chat-stage";
-
-let stage: ChatStage;
-let digit = 0;
-let id = "";
-
-beforeAll(async () => {
-  stage = await openChatStage();
-});
-afterAll(() => stage.close());
-
-beforeEach(async () => {
-  digit += 1;
-  id = chatId(digit.toString(16));
-  stage.main.status = status(id);
-  stage.main.attachments = [];
-  stage.main.answers = { "vantor:agent:newChat": () => status(id) };
-  await stage.type("");
-  await stage.page.click("#chats-new");
-  await expect.poll(() => stage.look()).toMatchObject({ transcript: [], draft: "" });
-});
+import { expect, test } from "vitest";
+import { chatId, status, stored } from "./chat-stage";
+import { id, stage } from "./fresh-chat";
 
 const sends = () => stage.sent.filter(({ channel }) => channel === "vantor:agent:send").length;
 
