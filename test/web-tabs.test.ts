@@ -1,17 +1,40 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
 import { callAll } from "./browser-calls";
-import { openChat, prepareHome } from "./chat-app";
+import { followAgent } from "./chat-app";
 import { processesOf } from "./is-running";
+import { startAppWithAgent } from "./main-with-agent";
+import { openFirstProject, shareApp } from "./shared-app";
+import { temporaryFolder } from "./temporary-folder";
 
 /** Its title is what stands in its field. */
 const NOTES = `<!doctype html><title>Notes</title>
 <input aria-label="Note" oninput="document.title = value"><div style="height: 4000px"></div>`;
+
+const openWindow = shareApp(async (options) => {
+  const app = await startAppWithAgent(options);
+  // The browser of all tabs would end with each test's last one.
+  const sessionId = crypto.randomUUID();
+  await app.page.evaluate((request) => vantor.browser.create(request), { sessionId });
+  return app;
+});
+
+/** A window on a project with these files. */
+async function openProject(files: Record<string, string>) {
+  const project = temporaryFolder();
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, name)), { recursive: true });
+    writeFileSync(join(project, name), text);
+  }
+  const app = await openWindow();
+  await openFirstProject(app.page, project);
+  return app;
+}
 
 async function serveNotes() {
   const server = createServer((_request, response) => {
@@ -38,8 +61,9 @@ const openFile = (page: Page, name: string) =>
 const names = (page: Page) => page.locator(".editor-tab-open").allInnerTexts();
 
 test("an agent writes in a web page while the user writes in the editor", async () => {
-  const { app } = await openChat({ isAllowed: true });
+  const app = await openProject({ "README.md": "# App" });
   const { page } = app;
+  await followAgent(page);
   const address = await serveNotes();
   await browse(page, address);
   await page.getByText("Agent view").click();
@@ -75,9 +99,9 @@ const scrolledTo = (page: Page) =>
     ?.evaluate(() => scrollY);
 
 test("settings and dialogs leave a page as it was, and menus close when it is clicked", async () => {
-  const { home, project } = await prepareHome();
-  writeFileSync(join(project, "long.html"), `<p>Top</p><div style="height: 4000px"></div>`);
-  const { page, stop } = await startApp({ home });
+  const { page } = await openProject({
+    "long.html": `<p>Top</p><div style="height: 4000px"></div>`,
+  });
   await openFile(page, "long.html");
   const place = page.locator("[data-view]");
   await expect.poll(() => scrolledTo(page)).toBe(0);
@@ -115,12 +139,10 @@ test("settings and dialogs leave a page as it was, and menus close when it is cl
   };
   await page.mouse.click(x + width - 40, y + height - 40);
   await menu.waitFor({ state: "hidden" });
-  await stop();
 });
 
 test("the keyboard goes from the address to the page and back", async () => {
-  const { home } = await prepareHome();
-  const { page, stop } = await startApp({ home });
+  const { page } = await openWindow();
   await browse(page, await serveNotes());
   await page.keyboard.press("Control+l");
   const isInPage = () => page.evaluate(() => document.activeElement?.ariaLabel === "Web page");
@@ -130,15 +152,13 @@ test("the keyboard goes from the address to the page and back", async () => {
   await expect.poll(() => names(page)).toEqual(["by hand"]);
   await page.keyboard.press("Control+l");
   expect(await isInPage()).toBe(false);
-  await stop();
 });
 
 test("a page's links lead through the project, and the preview leads back", async () => {
-  const { home, project } = await prepareHome();
-  writeFileSync(join(project, "index.html"), `<a href="about/us.html">About us</a>`);
-  mkdirSync(join(project, "about"));
-  writeFileSync(join(project, "about/us.html"), "<h1>We make tea</h1>");
-  const { page, stop } = await startApp({ home });
+  const { page } = await openProject({
+    "index.html": `<a href="about/us.html">About us</a>`,
+    "about/us.html": "<h1>We make tea</h1>",
+  });
   await openFile(page, "index.html");
   const inside = page.frameLocator("[data-view-over] > iframe");
   await inside.getByText("About us").click();
@@ -150,46 +170,41 @@ test("a page's links lead through the project, and the preview leads back", asyn
   await page.getByText("Saved", { exact: true }).waitFor();
   await page.locator("#markdown-toggle").click();
   await inside.getByText("New: About us").waitFor();
-  await stop();
 });
 
-test("a page that could not be shown is shown when the user tries again", async () => {
+test("each window has web pages of its own", async () => {
+  const address = await serveNotes();
+  const { page: one } = await openWindow();
+  const { page: two } = await openWindow();
+  await browse(one, address);
+  await browse(two, address);
+  for (const [page, text] of [
+    [two, "two"],
+    [one, "one"],
+  ] as const) {
+    await page.locator("[data-view-over] canvas").click({ position: { x: 40, y: 18 } });
+    await page.keyboard.type(text);
+    await page.getByRole("tab", { name: text }).waitFor();
+  }
+  expect([await names(one), await names(two)]).toEqual([["one"], ["two"]]);
+});
+
+test("a page that could not be shown is shown when the user tries again, and a hard kill leaves none", async () => {
   const app = await startApp();
-  onTestFinished(app.stop);
-  const { page } = app;
+  const { page, home } = app;
+  const address = await serveNotes();
   // In the way of what the browser of all tabs keeps.
   const obstacle = join(app.userData, "browser-tabs");
   writeFileSync(obstacle, "");
   await page.getByRole("button", { name: "View", exact: true }).click();
   await page.getByRole("menuitem", { name: "Browser" }).click();
-  await page.keyboard.type(`http://${await serveNotes()}`);
+  await page.keyboard.type(`http://${address}`);
   await page.keyboard.press("Enter");
   await page.getByText("The action could not be completed.").waitFor();
   rmSync(obstacle);
   await page.getByLabel("Browser address").press("Enter");
   await page.locator("[data-view-over]").waitFor({ state: "visible" });
   await page.getByRole("tab", { name: "Notes" }).waitFor();
-});
-
-test("each window has web pages of its own, and a hard kill leaves none", async () => {
-  const { home } = await prepareHome();
-  const app = await startApp({ home });
-  const address = await serveNotes();
-  await browse(app.page, address);
-  await app.page.evaluate(() => vantor.app.newWindow());
-  await expect.poll(() => app.pages().length).toBe(2);
-  const other = app.pages().find((page) => page !== app.page) as Page;
-  await other.waitForSelector("#startup-screen", { state: "hidden" });
-  await browse(other, address);
-  for (const [page, text] of [
-    [other, "two"],
-    [app.page, "one"],
-  ] as const) {
-    await page.locator("[data-view-over] canvas").click({ position: { x: 40, y: 18 } });
-    await page.keyboard.type(text);
-    await page.getByRole("tab", { name: text }).waitFor();
-  }
-  expect([await names(app.page), await names(other)]).toEqual([["one"], ["two"]]);
 
   expect(processesOf(home).length).toBeGreaterThan(2);
   await app.kill();
