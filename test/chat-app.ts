@@ -105,3 +105,6 @@ export const hear = ({ page }: App, text: string) =>
     (wanted) => window.heard.some((event) => "text" in event && event.text.includes(wanted)),
     text,
   );
+
+export const isIdle = ({ page }: Pick<App, "page">) =>
+  page.evaluate(async () => (await vantor.agent.status()).state === "idle");

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
 import type { App } from "./app";
-import { hear, openChat, prepareHome, send } from "./chat-app";
+import { hear, isIdle, openChat, prepareHome, send } from "./chat-app";
 import { installEngine, writeOldDocuments } from "./fakes/quorle-engine";
 import { isRunning } from "./is-running";
 
@@ -26,6 +26,7 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   await expect.poll(() => existsSync(join(userData, handoff))).toBe(false);
   await send(app, "ask", { callTool: "memory_recent", with: { project: "app" } });
   await hear(app, handoff);
+  await expect.poll(() => isIdle(app)).toBe(true);
   process.kill(enginePid(), "SIGKILL");
   await send(app, "ask", { callTool: "memory_get", with: { project: "app", path: handoff } });
   await hear(app, "The logout is left to do.");

@@ -11,6 +11,7 @@ import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { type App, startApp } from "./app";
+import { isIdle } from "./chat-app";
 import { chooseInFileDialog } from "./file-dialog";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
 import { openFirstProject, shareApp } from "./shared-app";
@@ -198,10 +199,9 @@ test("an agent's access is granted once or for good, and taken back", async () =
   const home = makeHome({ "app/README.md": "# App" });
   const page = await openProject(join(home, "app"));
   const prompt = page.locator("#project-access-prompt");
-  const isIdle = () => page.evaluate(async () => (await vantor.agent.status()).state === "idle");
   /** Sends a message, gives this answer to whatever is asked, and tells whether anything was. */
   const send = async (answer: string) => {
-    await expect.poll(isIdle).toBe(true);
+    await expect.poll(() => isIdle({ page })).toBe(true);
     let isAccepted = false;
     let wasAsked = false;
     const accepted = page

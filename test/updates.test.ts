@@ -53,7 +53,10 @@ test("replaces itself by the next version and comes back, or says why not", asyn
   await expect.poll(() => notice.innerText()).toContain("Vantor 9.9.9 is ready");
 
   const tabs = (window: Page) => window.locator(".editor-tab").allInnerTexts();
-  for (const name of ["README.md", "a.txt"]) await page.click(`#tree >> text=${name}`);
+  for (const name of ["README.md", "a.txt"]) {
+    await page.click(`#tree >> text=${name}`);
+    await page.click(`.editor-tab >> text=${name}`);
+  }
   await page.click(".editor-tab >> text=README.md");
   const open = await tabs(page);
   expect(open).toHaveLength(2);

@@ -1,5 +1,6 @@
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { createLatestRequest } from "../shell/latest-request";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { EMPTY_ESTATE, type EstateRow, needsAttention, readEstate } from "./estate-view";
@@ -33,13 +34,13 @@ export function mountEstatePage(hooks: EstateHooks) {
   let estate = EMPTY_ESTATE;
   let activeId = hooks.activeProjectId();
   const latest = createLatestRequest();
+  const keepFocus = createFocusKeeper([parts.refresh], parts.refresh);
 
   filter.replaceChildren(...FILTERS.map(([value, label]) => el("option", { value }, label)));
   filter.addEventListener("change", paint);
   parts.refresh.addEventListener("click", async () => {
     await refresh();
-    // A disabled button loses the keyboard.
-    if (document.activeElement === document.body) parts.refresh.focus();
+    keepFocus();
   });
   parts.cancel.addEventListener("click", () => {
     vantor.estate.cancel().catch(() => undefined);

@@ -1,6 +1,7 @@
 import type { QuorleProbe } from "../../common/memory-engine";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { createOneAtATime } from "../shell/one-at-a-time";
 
 /** The memory engine's own web page, which some installations of it serve. */
@@ -25,6 +26,7 @@ export function mountQuorle(onStatus: (text: string) => void) {
   /** An empty one would cost every start of the window some time. */
   let frame: HTMLIFrameElement | undefined;
   const unlessBusy = createOneAtATime();
+  const keepFocus = createFocusKeeper([check], check);
 
   function show(state: QuorleProbe["state"]) {
     status.textContent = LABELS[state];
@@ -38,7 +40,6 @@ export function mountQuorle(onStatus: (text: string) => void) {
 
   const refresh = () =>
     unlessBusy(async () => {
-      const hasKeyboard = document.activeElement === check;
       check.disabled = true;
       status.textContent = "Checking Local Memory…";
       try {
@@ -47,7 +48,7 @@ export function mountQuorle(onStatus: (text: string) => void) {
         status.textContent = LABELS.error;
       }
       check.disabled = false;
-      if (hasKeyboard && document.activeElement === document.body) check.focus();
+      keepFocus();
     });
 
   check.addEventListener("click", refresh);

@@ -1,6 +1,7 @@
 import type { MemorySyncNowResult } from "../../common/memory-engine";
 import { elements } from "../shell/elements";
 import { icon } from "../shell/icons";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { createLatestRequest } from "../shell/latest-request";
 import { type MemoryChromeState, NO_INDEX, presentMemoryChrome } from "./chrome-view";
 
@@ -98,10 +99,11 @@ export function mountMemoryChrome({ onGraph, onPoll, onIndexed, onRest }: Chrome
     onRest();
   }
 
+  const keepFocus = createFocusKeeper([parts.sync], parts.sync);
+
   async function run() {
     if (state.isRunning) return;
     const { remote } = state.index;
-    const hadKeyboard = document.activeElement === parts.sync;
     update({ isRunning: true, failure: "", notice: "" });
     let failure = "";
     try {
@@ -121,7 +123,7 @@ export function mountMemoryChrome({ onGraph, onPoll, onIndexed, onRest }: Chrome
     const index = await vantor.quorle.index().catch(() => NO_INDEX);
     update({ isRunning: false, failure, index });
     if (failure === "") onIndexed();
-    if (hadKeyboard && document.activeElement === document.body) parts.sync.focus();
+    keepFocus();
   }
 
   parts.sync.addEventListener("click", () => void run());

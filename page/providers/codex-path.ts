@@ -1,5 +1,6 @@
 import type { CodexMode } from "../../common/provider-snapshots";
 import { elements } from "../shell/elements";
+import { createFocusKeeper } from "../shell/keep-focus";
 
 const PATH_REJECTED =
   "Enter an absolute path to a working Codex executable, or leave the field blank.";
@@ -12,6 +13,7 @@ export function mountCodexPath() {
     save: "button#advanced-codex-save",
     error: "#advanced-codex-error",
   });
+  const keepFocus = createFocusKeeper([save], save);
   field.disabled = false;
   save.disabled = false;
   save.addEventListener("click", async () => {
@@ -23,8 +25,7 @@ export function mountCodexPath() {
       error.textContent = PATH_REJECTED;
     }
     save.disabled = false;
-    // A disabled button loses the keyboard.
-    if (document.activeElement === document.body) save.focus();
+    keepFocus();
   });
 
   return {

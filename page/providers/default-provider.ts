@@ -4,6 +4,7 @@ import type { ProviderConnections } from "../../common/provider-snapshots";
 import { PROVIDER_IDS, PROVIDER_NAMES, type ProviderId } from "../../common/settings";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { createFocusKeeper } from "../shell/keep-focus";
 
 /** What each provider has told last. */
 export type ProviderSnapshots = Partial<ProviderConnections>;
@@ -16,6 +17,7 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     apply: "button#settings-provider-apply",
     model: "#settings-selected-model",
   });
+  const keepFocus = createFocusKeeper([apply], apply);
   let offered = "";
   let saved: ProviderId | undefined;
   /** What the user has chosen, until it is applied. */
@@ -34,8 +36,7 @@ export function mountDefaultProvider(onApply: (id: ProviderId) => Promise<unknow
     apply.disabled = true;
     if (isOneOf(chosen, PROVIDER_IDS)) await onApply(chosen);
     showApply();
-    // A disabled button loses the keyboard.
-    if (document.activeElement === document.body) apply.focus();
+    keepFocus();
   });
 
   return function show(snapshots: ProviderSnapshots, claudeModel: string | null) {

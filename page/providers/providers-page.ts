@@ -2,6 +2,7 @@ import type { AgentStatus } from "../../common/agent-status";
 import type { ProviderId } from "../../common/settings";
 import { elements } from "../shell/elements";
 import { gathered } from "../shell/gathered";
+import { createFocusKeeper } from "../shell/keep-focus";
 import { createLatestRequest } from "../shell/latest-request";
 import { createOneAtATime } from "../shell/one-at-a-time";
 import { mountClaudeApiCard, mountOpenAiApiCard } from "./api-key-cards";
@@ -126,9 +127,10 @@ export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
     onProviderReady();
   });
 
+  const keepFocus = createFocusKeeper([refreshButton], refreshButton);
+
   async function refresh() {
     if (isActing) return;
-    const hasKeyboard = document.activeElement === refreshButton;
     refreshButton.disabled = true;
     const views = Promise.all(cards.map(({ read }) => read()));
     try {
@@ -141,8 +143,7 @@ export function mountProviders({ onCatalog, ...wiring }: ProvidersHooks) {
       status.textContent = STATUS_UNREADABLE;
     }
     refreshButton.disabled = false;
-    // A disabled button loses the keyboard.
-    if (hasKeyboard && document.activeElement === document.body) refreshButton.focus();
+    keepFocus();
   }
 
   async function applyDefault(defaultProvider: ProviderId) {
