@@ -6,20 +6,43 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Page } from "playwright-core";
 import ssh2 from "ssh2";
-import { expect, onTestFinished, test } from "vitest";
+import { afterAll, expect, onTestFinished, test } from "vitest";
 import type {} from "../page/start/page";
 import { startApp } from "./app";
 import { chooseInFileDialog } from "./file-dialog";
 import { apiToken } from "./made-up-secrets";
+import { shareApp } from "./shared-app";
 import { temporaryFolder } from "./temporary-folder";
 
 const passphrase = "correct horse é";
 
-async function start(home: string, env: Record<string, string> = {}) {
-  const app = await startApp({ home, env });
-  onTestFinished(app.stop);
+/** On it the tests speak for the system. */
+const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"]);
+afterAll(() => void bus.kill());
+let address = "";
+
+const openWindow = shareApp(async (options) => {
+  [address] = await once(createInterface(bus.stdout), "line");
+  const env = { DBUS_SYSTEM_BUS_ADDRESS: address, DBUS_SESSION_BUS_ADDRESS: address };
+  const app = await startApp({ ...options, env });
+  await createKeyring(app.page);
   return app;
+});
+
+async function openUnlocked(): Promise<Page> {
+  const { page } = await openWindow();
+  // Refused when it is unlocked already.
+  await unlock(page).catch(() => undefined);
+  return page;
 }
+
+async function showSecurity(page: Page) {
+  await page.click("#title-settings");
+  await page.click("#settings-tab-security");
+}
+
+const unlock = (page: Page) =>
+  page.evaluate((passphrase) => vantor.keyring.unlock({ passphrase }), passphrase);
 
 async function createKeyring(page: Page) {
   // The keyboard is where the passphrase is asked for.
@@ -37,7 +60,7 @@ test("secrets come in from the user's files, and stand nowhere but in the vault"
   writeFileSync(join(files, "shop.env"), `export API_TOKEN=${apiToken}\n`);
   const keyFile = join(files, "id_ed25519");
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", keyFile]);
-  const app = await start(home);
+  const app = await startApp({ home });
   const { page } = app;
   await createKeyring(page);
 
@@ -69,41 +92,30 @@ test("secrets come in from the user's files, and stand nowhere but in the vault"
 });
 
 test("the Security page shows what another window has stored, and leaves it as it is", async () => {
-  const { page, pages } = await start(temporaryFolder());
-  await createKeyring(page);
-  await page.evaluate(() => vantor.app.newWindow());
-  await expect.poll(() => pages().length).toBe(2);
-  const other = pages().find((each) => each !== page);
-  await other?.waitForSelector("#startup-screen", { state: "hidden" });
+  const page = await openUnlocked();
+  const { page: other } = await openWindow();
   const secret = { name: "NEW", scope: "global", description: "", value: "v" } as const;
   await page.evaluate((secret) => vantor.keyring.put(secret), secret);
-  await other?.click("#title-settings");
-  await other?.click("#settings-tab-security");
-  await other?.waitForSelector("#keyring-list >> text=NEW");
+  await showSecurity(other);
+  await other.waitForSelector("#keyring-list >> text=NEW");
 
   const described = { name: "NEW", scope: "global", description: "for the shop" } as const;
   await page.evaluate((secret) => vantor.keyring.updateMetadata(secret), described);
-  await other?.click("#keyring-list >> text=Replace");
-  await other?.keyboard.insertText("w".repeat(4097));
-  await other?.keyboard.press("Enter");
-  await other?.waitForSelector(
+  await other.click("#keyring-list >> text=Replace");
+  await other.keyboard.insertText("w".repeat(4097));
+  await other.keyboard.press("Enter");
+  await other.waitForSelector(
     "text=The value is larger than the Keyring limit of 4096 characters.",
   );
-  await other?.fill("#keyring-dialogs input", "w");
-  await other?.keyboard.press("Enter");
-  await other?.waitForSelector("text=Replaced the value of NEW.");
+  await other.fill("#keyring-dialogs input", "w");
+  await other.keyboard.press("Enter");
+  await other.waitForSelector("text=Replaced the value of NEW.");
   expect(await page.evaluate(() => vantor.keyring.list())).toMatchObject([described]);
 });
 
 test("the keyring locks as soon as the computer sleeps or shows its lock screen", async () => {
-  const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"]);
-  onTestFinished(() => void bus.kill());
-  const [address] = await once(createInterface(bus.stdout), "line");
-  const { page } = await start(temporaryFolder(), {
-    DBUS_SYSTEM_BUS_ADDRESS: address,
-    DBUS_SESSION_BUS_ADDRESS: address,
-  });
-  await createKeyring(page);
+  const page = await openUnlocked();
+  await showSecurity(page);
   const signals = [
     ["/org/freedesktop/login1", "org.freedesktop.login1.Manager.PrepareForSleep"],
     ["/org/gnome/ScreenSaver", "org.gnome.ScreenSaver.ActiveChanged"],
@@ -112,7 +124,7 @@ test("the keyring locks as soon as the computer sleeps or shows its lock screen"
     const send = ["--type=signal", ...signal, "boolean:true"];
     execFileSync("dbus-send", [`--bus=${address}`, ...send]);
     await page.waitForSelector("text=Enter the passphrase for this keyring.");
-    await page.evaluate((passphrase) => vantor.keyring.unlock({ passphrase }), passphrase);
+    await unlock(page);
     await page.waitForSelector("text=The keyring is unlocked.");
   }
 });
@@ -125,7 +137,7 @@ test("a server's host key is read before it is trusted", async () => {
   onTestFinished(() => void server.close());
   await once(server.listen(0, "127.0.0.1"), "listening");
   const { port } = server.address() as AddressInfo;
-  const { page } = await start(temporaryFolder());
+  const { page } = await openWindow();
   const answer = await page.evaluate(
     (port) => vantor.connections.fetchHostKey({ host: "127.0.0.1", port }),
     port,
