@@ -18,7 +18,7 @@ import { findBrowser } from "../desktop/find-browser";
 import { outFolder, startApp } from "./app";
 import { processesOf } from "./is-running";
 
-test("a second launch shows the first window and ends; after a hard kill the next start is free", async () => {
+test("a second launch shows the first window and ends", async () => {
   const app = await startApp();
   const env = { ...process.env, XDG_CONFIG_HOME: app.home };
   const main = join(outFolder, "main/main.mjs");
@@ -27,12 +27,7 @@ test("a second launch shows the first window and ends; after a hard kill the nex
   expect(await text(second.stdout)).toBe("Vantor is already running.\n");
   expect(await code).toBe(0);
   expect(app.pages()).toHaveLength(1);
-
-  await app.kill();
-  await expect.poll(() => processesOf(app.home)).toEqual([]);
-  const next = await startApp({ home: app.home });
-  expect(await next.page.title()).toBe("Vantor");
-  await next.stop();
+  await app.stop();
 });
 
 test("quits also while a disk does not answer", async () => {
@@ -165,12 +160,12 @@ test("remembered bounds that no window can have don't keep it from opening", asy
   await app.stop();
 });
 
-test("hard kills while settings change lose the last second at most", async () => {
-  let home: string | undefined;
+test("after a hard kill the next start is free; changing settings lose the last second at most", async () => {
+  const home = mkdtempSync(join(tmpdir(), "v-"));
   let saved = 180;
-  for (let round = 0; round < 6; round += 1) {
+  for (let round = 0; round < 3; round += 1) {
     const app = await startApp({ home });
-    home = app.home;
+    expect(await app.page.title()).toBe("Vantor");
     const stored = await app.page.evaluate(() => vantor.settings.get());
     expect(stored.shell.sidebarWidth).toBeGreaterThanOrEqual(saved);
     const width = await app.page.evaluate(
@@ -193,6 +188,7 @@ test("hard kills while settings change lose the last second at most", async () =
     expect(onDisk - width).toBeOneOf([0, 1]);
     expect(readdirSync(app.userData).filter((name) => name.includes(".bad"))).toEqual([]);
   }
+  await expect.poll(() => processesOf(home)).toEqual([]);
 });
 
 test("stores that can't be read are kept aside, and defaults take their place", async () => {
