@@ -70,8 +70,8 @@ test("replaces itself by the next version and comes back, or says why not", asyn
     process.kill(pid);
     await expect.poll(() => isRunning(pid), PATIENT).toBe(false);
   });
+  await expect.poll(() => tabs(again.page)).toEqual(open);
   await again.page.waitForSelector(".editor-tab[aria-selected=true] >> text=README.md");
-  expect(await tabs(again.page)).toEqual(open);
   expect(readFileSync(file, "utf8")).toBe(next);
   await again.browser.close();
 });
