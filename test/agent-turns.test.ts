@@ -1,5 +1,4 @@
-import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
@@ -9,6 +8,7 @@ import { dropFile } from "./drop-file";
 import { isRunning } from "./is-running";
 import { apiToken } from "./made-up-secrets";
 import { agentScript } from "./main-with-agent";
+import { temporaryFolder } from "./temporary-folder";
 
 const startChat = shareChats();
 
@@ -45,7 +45,7 @@ const FIXTURE = `
 `;
 
 test("after a hard kill the chat is interrupted, its job unknown, and no child is left", async () => {
-  const script = join(await mkdtemp(join(tmpdir(), "v-")), "fixture.cjs");
+  const script = join(temporaryFolder(), "fixture.cjs");
   await writeFile(script, FIXTURE);
   const env = { VANTOR_PROVIDER_FIXTURE: script };
   const { app, home, userData } = await openChat({ env });

@@ -1,12 +1,12 @@
 import type { ChildProcess } from "node:child_process";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished, TestRunner } from "vitest";
 import { spawnInGroup } from "../base/process-group";
 import { startProcessGuard } from "../base/process-guard";
 import { readDebugPort } from "./debug-port";
+import { temporaryFolder } from "./temporary-folder";
 
 const root = resolve(import.meta.dirname, "..");
 const START_LIMIT_MS = 30_000;
@@ -47,7 +47,7 @@ export interface App {
 export async function startApp(options: AppOptions = {}): Promise<App> {
   const { env = {}, out = outFolder, program = "main.mjs" } = options;
   // Short, since the paths of local sockets may not be longer than 103 characters.
-  const home = options.home ?? (await mkdtemp(join(tmpdir(), "v-")));
+  const home = options.home ?? temporaryFolder();
   const userData = join(home, "Vantor Dev");
   await rm(join(userData, "browser", "DevToolsActivePort"), { force: true });
   // Else downloads would land among the developer's own.

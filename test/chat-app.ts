@@ -1,5 +1,4 @@
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { onTestFinished, TestRunner } from "vitest";
@@ -29,7 +28,7 @@ export async function prepareHome({
   isAllowed?: boolean;
   settings?: object;
 } = {}) {
-  const home = await mkdtemp(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const { userData, project } = placesIn(home);
   const store = (name: string, content: object) =>
     writeFile(join(userData, name), JSON.stringify(content));

@@ -1,12 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
 import { realAgents } from "./fakes/claude-account-stage";
 import { type ModelReply, type ModelRequest, startClaudeModel } from "./fakes/claude-model";
+import { temporaryFolder } from "./temporary-folder";
 
 const OPTIONS = { skip: !realAgents, timeout: 120_000 };
 const PATIENT = { timeout: 60_000 };
@@ -15,7 +15,7 @@ test(
   "the real Claude Code works on a project from the chat (VANTOR_REAL_AGENTS)",
   OPTIONS,
   async () => {
-    const home = await mkdtemp(join(tmpdir(), "v-"));
+    const home = temporaryFolder();
     onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 3 }));
     const project = join(home, "app");
     const data = join(home, "Vantor Dev");

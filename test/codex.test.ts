@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
 import { startApp } from "./app";
 import { codexTest, realCodexProgram } from "./fakes/codex-real";
 import { callTool, patch, say, searchTools, startModelApi } from "./fakes/openai-responses";
+import { temporaryFolder } from "./temporary-folder";
 
 codexTest("a user with an API key lets Codex work on a project", async () => {
   const tools = "mcp__vantor_workspace";
@@ -16,7 +16,7 @@ codexTest("a user with an API key lets Codex work on a project", async () => {
   ];
   const api = await startModelApi(() => steps.shift()?.() ?? [say("Nothing more.")]);
 
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const project = join(home, "app");
   const userData = join(home, "Vantor Dev");
   for (const folder of [project, userData]) mkdirSync(folder);

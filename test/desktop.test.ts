@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -13,6 +13,7 @@ import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 import { dropFile } from "./drop-file";
 import { waitUntilListed } from "./file-dialog";
+import { temporaryFolder } from "./temporary-folder";
 
 vi.mock("../desktop/folder-listing", { spy: true });
 
@@ -24,14 +25,14 @@ let window: DesktopWindow;
 let page: Page;
 const onLastWindowClosed = vi.fn();
 /** The build's folders, of which a test can take one away. */
-const built = mkdtempSync(join(tmpdir(), "v-"));
+const built = temporaryFolder(afterAll);
+const profileFolder = join(temporaryFolder(afterAll), "browser");
 const linkBuilt = (name: string) => symlinkSync(join(outFolder, name), join(built, name));
 
 const OPTIONS = { title: "Vantor", width: 1200, height: 760, minWidth: 960, minHeight: 640 };
 
 beforeAll(async () => {
   for (const name of ["injected", "page"]) linkBuilt(name);
-  const profileFolder = join(mkdtempSync(join(tmpdir(), "v-")), "browser");
   desktop = createBrowserDesktop({
     profileFolder,
     outFolder: built,
@@ -290,7 +291,7 @@ test.each([
   ["*", "a.txt"],
   ["env", ".env"],
 ])("the file dialog finds what a filter for %s lets through", async (extension, expected) => {
-  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  const folder = temporaryFolder();
   for (const name of [".env", "a.txt"]) writeFileSync(join(folder, name), "");
   const chosen = vi.fn();
   const filters = [{ name: "Wanted", extensions: [extension] }];
@@ -308,7 +309,7 @@ test.each([
 });
 
 test("a typed ~ leads home, also where a file is to be saved", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   mkdirSync(join(home, "at-home"));
   vi.stubEnv("HOME", home);
   const chosen = vi.fn();
@@ -324,7 +325,7 @@ test("a typed ~ leads home, also where a file is to be saved", async () => {
 });
 
 test("Enter goes into a marked folder, and then takes it", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  const folder = temporaryFolder();
   mkdirSync(join(folder, "inner"));
   const chosen = vi.fn();
   void desktop.openFolder({ title: "Open" }).then(chosen);
@@ -342,7 +343,7 @@ test("Enter goes into a marked folder, and then takes it", async () => {
 });
 
 test("no name is accepted while another folder is on its way", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  const folder = temporaryFolder();
   mkdirSync(join(folder, "inner"));
   // So many take a moment to list.
   for (let index = 0; index < 3000; index += 1) writeFileSync(join(folder, `${index}`), "");
@@ -363,7 +364,7 @@ test("no name is accepted while another folder is on its way", async () => {
 });
 
 test("a path that is typed while the first folder is on its way stays", async () => {
-  const file = join(mkdtempSync(join(tmpdir(), "v-")), "a.txt");
+  const file = join(temporaryFolder(), "a.txt");
   writeFileSync(file, "");
   let arrive = (_listing: FolderListing) => undefined as unknown;
   vi.mocked(listFolder).mockReturnValueOnce(
@@ -385,7 +386,7 @@ test("a path that is typed while the first folder is on its way stays", async ()
 
 test("a second Enter takes the folder whose path was typed", async () => {
   // Not among the many temporary folders: each Enter ends the listing that the last one began.
-  const folder = join(mkdtempSync(join(tmpdir(), "v-")), "typed");
+  const folder = join(temporaryFolder(), "typed");
   mkdirSync(folder);
   const chosen = vi.fn();
   void desktop.openFolder({ title: "Open" }).then(chosen);
@@ -400,7 +401,7 @@ test("a second Enter takes the folder whose path was typed", async () => {
 });
 
 test("a download never replaces another file", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  const folder = temporaryFolder();
   writeFileSync(join(folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${folder}"\n`);
   writeFileSync(join(folder, "a.txt"), "mine");
   vi.stubEnv("XDG_CONFIG_HOME", folder);

@@ -1,7 +1,6 @@
 import { execFileSync, spawn } from "node:child_process";
 import {
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -9,7 +8,6 @@ import {
   writeFileSync,
 } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
@@ -17,6 +15,7 @@ import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
 import { outFolder, startApp } from "./app";
 import { processesOf } from "./is-running";
+import { temporaryFolder } from "./temporary-folder";
 
 test("a second launch shows the first window and ends", async () => {
   const app = await startApp();
@@ -31,7 +30,7 @@ test("a second launch shows the first window and ends", async () => {
 });
 
 test("quits also while a disk does not answer", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const silent = join(home, "pipe-that-nobody-writes-to");
   execFileSync("mkfifo", [silent]);
   const script = `import{open}from"node:fs/promises";open(${JSON.stringify(silent)})`;
@@ -55,7 +54,7 @@ test("quits also when nobody reads its log any more", async () => {
 });
 
 test("a quit while the window is still opening is no failure", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const env = { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "", XDG_CONFIG_HOME: home };
   const app = spawn(process.execPath, [join(outFolder, "main/main.mjs")], { env });
   app.stdout.on("data", (text) => String(text).includes("userData") && app.kill());
@@ -81,7 +80,7 @@ test("a start while the last one is still quitting, with a browser that hangs, o
 });
 
 test("a browser's lock from another computer is told of, not waited for", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const profile = join(home, "Vantor Dev/browser");
   mkdirSync(profile, { recursive: true });
   symlinkSync("another-computer-4321", join(profile, "SingletonLock"));
@@ -89,7 +88,7 @@ test("a browser's lock from another computer is told of, not waited for", async 
 });
 
 test("neither other users nor the browser's own extensions get at what is in Vantor", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const userData = join(home, "Vantor Dev");
   mkdirSync(userData, { mode: 0o755 });
   const extension = join(home, "extension");
@@ -151,7 +150,7 @@ test("a window opens where it stood when it was closed a moment after it was mov
 });
 
 test("remembered bounds that no window can have don't keep it from opening", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const window = { width: 1e12, height: 700.5, x: -1e12, y: 0 };
   await mkdir(join(home, "Vantor Dev"));
   writeFileSync(join(home, "Vantor Dev/settings.json"), JSON.stringify({ theme: "dark", window }));
@@ -161,7 +160,7 @@ test("remembered bounds that no window can have don't keep it from opening", asy
 });
 
 test("after a hard kill the next start is free; changing settings lose the last second at most", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   let saved = 180;
   for (let round = 0; round < 3; round += 1) {
     const app = await startApp({ home });
@@ -192,7 +191,7 @@ test("after a hard kill the next start is free; changing settings lose the last 
 });
 
 test("stores that can't be read are kept aside, and defaults take their place", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const userData = join(home, "Vantor Dev");
   const broken = {
     "settings.json": '{"theme":"dark","window":null,"fontSize":12}\n',
@@ -220,7 +219,7 @@ test("stores that can't be read are kept aside, and defaults take their place", 
 });
 
 test("the window opens also when the settings can't be read, and names the file", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const file = join(home, "Vantor Dev/settings.json");
   mkdirSync(file, { recursive: true });
   const app = await startApp({ home });

@@ -1,8 +1,8 @@
-import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApp } from "./app";
+import { temporaryFolder } from "./temporary-folder";
 
 const GUIDE = `# Guide
 
@@ -18,7 +18,7 @@ flowchart LR
 `;
 
 test("a Markdown file is shown with its project's pictures, and nothing in it runs", async () => {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const project = join(home, "project");
   mkdirSync(join(project, "docs"), { recursive: true });
   mkdirSync(join(home, "Vantor Dev"));

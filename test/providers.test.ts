@@ -1,26 +1,19 @@
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  writeFileSync,
-} from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
 import { openCodexPeer } from "./fakes/codex-app-server";
 import { chooseInFileDialog } from "./file-dialog";
+import { temporaryFolder } from "./temporary-folder";
 
 const CHATGPT = "#provider-openai-chatgpt";
 const OPENAI = "#provider-openai-api";
 
 /** The whole of Vantor on the page of the providers. Addresses that it opens come to a file. */
 async function openProvidersPage(settings: object, env: Record<string, string> = {}) {
-  const home = mkdtempSync(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const opened = join(home, "opened");
   const bin = join(home, "bin");
   for (const folder of [bin, join(home, "Vantor Dev")]) mkdirSync(folder);

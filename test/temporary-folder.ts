@@ -3,16 +3,19 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { onTestFinished } from "vitest";
+import { onTestFinished, TestRunner } from "vitest";
 
 /**
  * A folder for the running test alone, without links in its path; gone when the test ends.
- * With `afterAll` it is there for all tests of the file.
+ * With `afterAll` it is there for all tests of the file. A bench removes its folders itself.
  */
 export function temporaryFolder(
-  whenDone: (remove: () => Promise<void>) => void = onTestFinished,
+  whenDone: (remove: () => Promise<void>) => void = TestRunner.getCurrentTest()
+    ? onTestFinished
+    : () => undefined,
 ): string {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), "vantor-")));
+  // Short, since the paths of local sockets may not be longer than 103 characters.
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "v-")));
   whenDone(() => remove(folder));
   return folder;
 }

@@ -1,7 +1,5 @@
-import { mkdtempSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
@@ -10,6 +8,7 @@ import type { Desktop, DesktopWindow } from "../desktop/desktop";
 import type { EmbeddedView, ViewEvent, ViewOptions } from "../desktop/embedded-views";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
+import { temporaryFolder } from "./temporary-folder";
 
 /** Where the place for the views lies in the window. */
 export const PLACE = { x: 320, y: 40, width: 800, height: 600 };
@@ -31,7 +30,11 @@ export interface OpenView {
 
 /** The window layer alone, with a page that is nothing but a text field and a place for views. */
 export async function stageViews(): Promise<ViewsStage> {
-  const profileFolder = join(mkdtempSync(join(tmpdir(), "v-")), "browser");
+  let forget = async () => undefined as unknown;
+  const folder = temporaryFolder((remove) => {
+    forget = remove;
+  });
+  const profileFolder = join(folder, "browser");
   const desktop = createBrowserDesktop({
     profileFolder,
     outFolder,
@@ -83,6 +86,7 @@ export async function stageViews(): Promise<ViewsStage> {
     async end() {
       await browser.close();
       await desktop.dispose();
+      await forget();
     },
   };
 }

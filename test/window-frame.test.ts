@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { type App, startApp } from "./app";
 import { openStage } from "./stage";
+import { temporaryFolder } from "./temporary-folder";
 
 /** A window this wide at its first start, without the rest of Vantor: that takes far longer. */
 async function openPage(width: number): Promise<Page> {
@@ -30,7 +30,7 @@ async function openPage(width: number): Promise<Page> {
 
 /** All of Vantor at its first start, in a window this wide. */
 async function openWindow(width: number): Promise<App> {
-  const home = await mkdtemp(join(tmpdir(), "v-"));
+  const home = temporaryFolder();
   const folder = join(home, "Vantor Dev");
   await mkdir(folder);
   const window = { width, height: 900, x: 0, y: 0 };
