@@ -39,6 +39,8 @@ async function measureBareWindow(withMemory: boolean): Promise<Sample> {
   const started = Date.now();
   const flags = [
     "--headless=new",
+    // As large as Vantor's own.
+    "--window-size=1200,760",
     "--no-first-run",
     "--disable-background-networking",
     // As Vantor's own window does without them.
