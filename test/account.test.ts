@@ -65,6 +65,9 @@ test("an account signs in once, brings its organisation's rules, and leaves no t
   await page.waitForSelector("#status-message:text('Ada Example')");
   expect(await pushRule(page)).toBe("block");
 
+  // Else the next one could join the refresh that the start began.
+  await page.click("text=Refresh Team");
+  await page.waitForSelector("text=Team state refreshed.");
   service.endRefreshTokens();
   await page.click("text=Refresh Team");
   await page.waitForSelector("#account-status:text-is('Session expired')");

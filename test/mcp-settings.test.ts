@@ -35,6 +35,7 @@ test("a program that was added by hand shows its tools after a turn, and the use
   await page.fill("#mcp-name", "Workshop");
   await page.fill("#mcp-command", program);
   await page.fill("#mcp-arguments", args.join("\n"));
+  await expect.poll(() => page.inputValue("#mcp-project")).not.toBe("");
   await page.click("#mcp-save");
   await page.waitForSelector("text=Workshop · stdio · app · saved enabled · no token");
 
