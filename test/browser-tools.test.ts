@@ -7,8 +7,9 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "v
 import type { BrowserEvent } from "../common/views";
 import type { App } from "./app";
 import { callAll } from "./browser-calls";
-import { openChat } from "./chat-app";
+import { openChat, prepareHome } from "./chat-app";
 import { testCertificate, testKey } from "./fakes/mcp-tls";
+import { temporaryFolder } from "./temporary-folder";
 
 declare global {
   interface Window {
@@ -56,8 +57,10 @@ async function openShop(): Promise<string> {
 
 let app: App;
 let project: string;
+const home = temporaryFolder(afterAll);
 beforeAll(async () => {
-  ({ app, project } = await openChat({ isAllowed: true }));
+  await prepareHome({ home, isAllowed: true });
+  ({ app, project } = await openChat({ home }));
   await app.page.evaluate(() => {
     vantor.browser.onEvent((event) => window.tabEvents.push(event));
     const place = Object.assign(document.createElement("div"), {

@@ -21,14 +21,15 @@ const README = "# App\n\nCounts things.\n";
 
 /** A fresh folder for Vantor's data, with one project in it. */
 export async function prepareHome({
+  home = temporaryFolder(),
   isAllowed = false,
   settings,
 }: {
+  home?: string;
   /** Agents may work in the project for good: no dialog covers the window. */
   isAllowed?: boolean;
   settings?: object;
 } = {}) {
-  const home = temporaryFolder();
   const { userData, project } = placesIn(home);
   const store = (name: string, content: object) =>
     writeFile(join(userData, name), JSON.stringify(content));

@@ -8,9 +8,8 @@ import { temporaryFolder } from "./temporary-folder";
 
 const PATIENT = { timeout: 60_000 };
 
-let packages: string;
+const packages = temporaryFolder(afterAll);
 beforeAll(() => {
-  packages = temporaryFolder(afterAll);
   const script = resolve(import.meta.dirname, "../scripts/package.mjs");
   execFileSync(process.execPath, [script, "--out", packages], { stdio: ["ignore", "ignore", 2] });
 }, 600_000);

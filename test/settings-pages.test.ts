@@ -2,10 +2,12 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { PolicyDecision } from "../common/settings";
 import { type App, startApp } from "./app";
 import { openStage } from "./stage";
+import { temporaryFolder } from "./temporary-folder";
 
 let app: App;
+const home = temporaryFolder(afterAll);
 beforeAll(async () => {
-  app = await startApp();
+  app = await startApp({ home });
   await app.page.setViewportSize({ width: 1600, height: 900 });
   await app.page.click("#title-settings");
 });
