@@ -32,7 +32,9 @@ export function createTabNetwork(questions: TabQuestions, onBlocked: (url: strin
     session: BrowserSession,
     { requestId, authChallenge }: Protocol.Fetch.AuthRequiredEvent,
   ) {
-    const credentials = await questions.signIn(authChallenge).catch(() => null);
+    // Each session counts its own requests.
+    const request = `${session.id} ${requestId}`;
+    const credentials = await questions.signIn(authChallenge, request).catch(() => null);
     session.tell("Fetch.continueWithAuth", {
       requestId,
       authChallengeResponse: credentials

@@ -34,6 +34,8 @@ async function place(view: EmbeddedView, selector: string) {
 }
 
 async function click(view: EmbeddedView, selector: string) {
+  // Nobody clicks where there is nothing to see yet.
+  await expect.poll(colour).not.toBe("0,0,0,0");
   const { x, y } = await place(view, selector);
   await stage.page.mouse.click(x, y);
 }
@@ -208,7 +210,7 @@ test.each(["for (;;);", "for (;;) alert('Again')"])(
     await expect.poll(isStuck).toBe("stuck");
     await view.load(`${site}other`);
     await expect.poll(title(view)).toBe("out");
-    expect(await stage.page.getByRole("dialog").count()).toBe(0);
+    await expect.poll(() => stage.page.getByRole("dialog").count()).toBe(0);
     view.goBack();
     await expect.poll(isStuck).toBe("stuck");
     expect(events.findLast(({ kind }) => kind === "state")).toMatchObject({ url: site });
@@ -262,6 +264,28 @@ test("a site that asks for a password gets the user's", async () => {
   await dialog.getByRole("button", { name: "Sign in" }).click();
   await loaded;
   await expect.poll(title(view)).toBe("me:word");
+});
+
+test("a site that refuses a password is asked about again", async () => {
+  const right = `Basic ${btoa("me:right")}`;
+  const site = await serveSite(({ headers }, response) => {
+    response.writeHead(headers.authorization === right ? 200 : 401, {
+      "content-type": "text/html",
+      "www-authenticate": 'Basic realm="Staff"',
+    });
+    response.end("<title>in</title>");
+  });
+  const { view } = await stage.open({ kind: "tab", id: crypto.randomUUID() });
+  const loaded = view.load(site);
+  for (const word of ["wrong", "right"]) {
+    // The dialog comes anew, with empty fields.
+    await expect.poll(() => stage.page.getByLabel("Password").inputValue()).toBe("");
+    await stage.page.getByLabel("User name").fill("me");
+    await stage.page.getByLabel("Password").fill(word);
+    await stage.page.getByLabel("Password").press("Enter");
+  }
+  await loaded;
+  await expect.poll(title(view)).toBe("in");
 });
 
 test("one sign-in counts for all that a page shows of a site", async () => {
