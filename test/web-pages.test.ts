@@ -213,7 +213,8 @@ test.each(["for (;;);", "for (;;) alert('Again')"])(
     await expect.poll(() => stage.page.getByRole("dialog").count()).toBe(0);
     view.goBack();
     await expect.poll(isStuck).toBe("stuck");
-    expect(events.findLast(({ kind }) => kind === "state")).toMatchObject({ url: site });
+    const last = () => events.findLast(({ kind }) => kind === "state");
+    await expect.poll(last).toMatchObject({ url: site });
   },
 );
 
