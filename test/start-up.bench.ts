@@ -113,7 +113,7 @@ const of = (who: "vantor" | "bare", what: keyof Sample) =>
   median(samples.flatMap((sample) => sample[who][what] ?? []));
 for (const [label, what, unit, aim] of [
   ["first typed key shown", "ms", "ms", 1.5],
-  ["idle memory", "megabytes", "MB", 1.35],
+  ["idle memory", "megabytes", "MB", 1.25],
 ] as const) {
   const [vantor, bare] = [of("vantor", what), of("bare", what)];
   const ratio = (vantor / bare).toFixed(2);
