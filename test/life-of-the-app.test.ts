@@ -162,7 +162,7 @@ test("remembered bounds that no window can have don't keep it from opening", asy
 test("after a hard kill the next start is free; changing settings lose the last second at most", async () => {
   const home = temporaryFolder();
   let saved = 180;
-  for (let round = 0; round < 3; round += 1) {
+  for (let round = 0; round < 6; round += 1) {
     const app = await startApp({ home });
     expect(await app.page.title()).toBe("Vantor");
     const stored = await app.page.evaluate(() => vantor.settings.get());

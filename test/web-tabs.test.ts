@@ -172,39 +172,43 @@ test("a page's links lead through the project, and the preview leads back", asyn
   await inside.getByText("New: About us").waitFor();
 });
 
-test("each window has web pages of its own", async () => {
-  const address = await serveNotes();
-  const { page: one } = await openWindow();
-  const { page: two } = await openWindow();
-  await browse(one, address);
-  await browse(two, address);
-  for (const [page, text] of [
-    [two, "two"],
-    [one, "one"],
-  ] as const) {
-    await page.locator("[data-view-over] canvas").click({ position: { x: 40, y: 18 } });
-    await page.keyboard.type(text);
-    await page.getByRole("tab", { name: text }).waitFor();
-  }
-  expect([await names(one), await names(two)]).toEqual([["one"], ["two"]]);
-});
-
-test("a page that could not be shown is shown when the user tries again, and a hard kill leaves none", async () => {
+test("a page that could not be shown is shown when the user tries again", async () => {
   const app = await startApp();
-  const { page, home } = app;
-  const address = await serveNotes();
+  onTestFinished(app.stop);
+  const { page } = app;
   // In the way of what the browser of all tabs keeps.
   const obstacle = join(app.userData, "browser-tabs");
   writeFileSync(obstacle, "");
   await page.getByRole("button", { name: "View", exact: true }).click();
   await page.getByRole("menuitem", { name: "Browser" }).click();
-  await page.keyboard.type(`http://${address}`);
+  await page.keyboard.type(`http://${await serveNotes()}`);
   await page.keyboard.press("Enter");
   await page.getByText("The action could not be completed.").waitFor();
   rmSync(obstacle);
   await page.getByLabel("Browser address").press("Enter");
   await page.locator("[data-view-over]").waitFor({ state: "visible" });
   await page.getByRole("tab", { name: "Notes" }).waitFor();
+});
+
+test("each window has web pages of its own, and a hard kill leaves none", async () => {
+  const app = await startApp();
+  const { home } = app;
+  const address = await serveNotes();
+  await browse(app.page, address);
+  await app.page.evaluate(() => vantor.app.newWindow());
+  await expect.poll(() => app.pages().length).toBe(2);
+  const other = app.pages().find((page) => page !== app.page) as Page;
+  await other.waitForSelector("#startup-screen", { state: "hidden" });
+  await browse(other, address);
+  for (const [page, text] of [
+    [other, "two"],
+    [app.page, "one"],
+  ] as const) {
+    await page.locator("[data-view-over] canvas").click({ position: { x: 40, y: 18 } });
+    await page.keyboard.type(text);
+    await page.getByRole("tab", { name: text }).waitFor();
+  }
+  expect([await names(app.page), await names(other)]).toEqual([["one"], ["two"]]);
 
   expect(processesOf(home).length).toBeGreaterThan(2);
   await app.kill();
