@@ -13,8 +13,8 @@ import { createRequire } from "node:module";
 import { isAbsolute } from "node:path";
 import type { ReadStream } from "node:tty";
 import type { IPty } from "@lydell/node-pty";
+import { lazy } from "../common/lazy";
 import { resolveExecutableName } from "./executables";
-import { lazy } from "./lazy";
 import { endProcessGroup, guardGroup } from "./process-group";
 
 export interface PtyLaunch {

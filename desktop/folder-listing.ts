@@ -3,6 +3,7 @@ import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { createFolderProbe, untilDiskAnswers } from "../base/folder-probe";
+import { lazy } from "../common/lazy";
 import type { FolderEntry, FolderListing } from "./window-operations";
 
 const FAILURES: Record<string, string> = {
@@ -16,7 +17,7 @@ const FAILURES: Record<string, string> = {
 const LIMIT_MS = 30_000;
 
 /** "2" comes before "10". */
-const byName = new Intl.Collator(undefined, { numeric: true });
+const byName = lazy(() => new Intl.Collator(undefined, { numeric: true }));
 
 /** What the file dialog shows of a folder. Never fails. */
 export async function listFolder(folder: string): Promise<FolderListing> {
@@ -38,7 +39,7 @@ const readEntries = createFolderProbe(async (folder) => {
   const entries = await Promise.all(found.map((entry, at) => describe(folder, entry, reached[at])));
   return entries.sort(
     (one, other) =>
-      Number(other.directory) - Number(one.directory) || byName.compare(one.name, other.name),
+      Number(other.directory) - Number(one.directory) || byName().compare(one.name, other.name),
   );
 }, LIMIT_MS);
 

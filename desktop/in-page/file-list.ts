@@ -1,3 +1,4 @@
+import { lazy } from "../../common/lazy";
 import type { FolderEntry } from "../window-operations";
 
 const FOLDER_SHAPE = "M1.5 3.5h4.6l1.4 1.6h7v7.9h-13z";
@@ -6,7 +7,7 @@ const TYPE_AHEAD_MS = 800;
 const ROW_HEIGHT = 28;
 /** In a folder with many thousand entries the rest is drawn when the user gets there. */
 const ROWS_AT_ONCE = 300;
-const DATE_FORMAT = new Intl.DateTimeFormat();
+const dateFormat = lazy(() => new Intl.DateTimeFormat());
 
 interface FileListInput {
   list: HTMLElement;
@@ -62,7 +63,7 @@ export function createFileList(input: FileListInput) {
     if (label) label.title = name;
     if (bytes && !directory) bytes.textContent = sizeText(size);
     // A link to nothing has none.
-    if (date && modifiedMs > 0) date.textContent = DATE_FORMAT.format(modifiedMs);
+    if (date && modifiedMs > 0) date.textContent = dateFormat().format(modifiedMs);
     row.addEventListener("click", (event) => {
       moveTo(index);
       select(name, event.ctrlKey || event.metaKey);

@@ -1,4 +1,4 @@
-import { type Lazy, lazy } from "../../base/lazy";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { ReadyServices, Services } from "../services";
 import { type Account, createAccount } from "./account";
 import { createAccountFile } from "./account-file";

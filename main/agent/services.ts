@@ -1,10 +1,10 @@
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../base/lazy";
 import { quietly } from "../../base/quietly";
 import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
 import type { Job } from "../../common/jobs";
+import { type Lazy, lazy } from "../../common/lazy";
 import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
 import type { ReadyServices, Services } from "../services";

@@ -1,4 +1,4 @@
-import { type Lazy, lazy } from "../../base/lazy";
+import { type Lazy, lazy } from "../../common/lazy";
 import { outsideAddress } from "../core/outside-addresses";
 import type { ReadyServices, Services } from "../services";
 import { type AugmentationSession, createAugmentationSession } from "./augmentation";

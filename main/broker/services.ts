@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../base/lazy";
 import type { ConnectionRecord } from "../../common/connections";
+import { type Lazy, lazy } from "../../common/lazy";
 import { sshCommandDecision } from "../security/ssh-command-policy";
 import type { ReadyServices, Services } from "../services";
 import { type Broker, createBroker } from "./broker";

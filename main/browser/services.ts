@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../base/lazy";
 import { quietly } from "../../base/quietly";
 import { BROWSER_EVENT_CHANNEL } from "../../bridge/channels";
+import { type Lazy, lazy } from "../../common/lazy";
 import { isPackaged } from "../core/build-facts";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
 import type { ReadyServices, Services } from "../services";

@@ -1,5 +1,5 @@
-import { type Lazy, lazy } from "../../base/lazy";
 import type { ChannelName, Pushed } from "../../bridge/contract";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { Desktop } from "../../desktop/desktop";
 import { type AppearanceSession, createAppearanceSession } from "./appearance";
 import { userDataRoot } from "./build-facts";

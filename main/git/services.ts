@@ -1,5 +1,5 @@
-import { type Lazy, lazy } from "../../base/lazy";
 import { createLimitedQueue } from "../../base/serial-queue";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { ReadyServices, Services } from "../services";
 import { executeGitTool, type GitAgentToolResult } from "./agent-tools";
 import { createGitCommits, type GitCommits } from "./commit";

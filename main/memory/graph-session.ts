@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { createJsonStore } from "../../base/json-store";
 import { isPlainObject, isString } from "../../common/checks";
+import { lazy } from "../../common/lazy";
 import { emptyMemoryGraphSession, type MemoryGraphSession } from "../../common/memory-graph";
 
 /** Nodes that open and close a project are placed anew each time. */
@@ -17,8 +18,8 @@ export function createMemoryGraphSession(userDataRoot: string) {
     serialize: ({ hours, expanded, hiddenKinds, positions, scale, panX, panY }) => ({
       schemaVersion: 1,
       hours,
-      expanded: expanded.toSorted(compareTexts),
-      hiddenKinds: hiddenKinds.toSorted(compareTexts),
+      expanded: expanded.toSorted(collator().compare),
+      hiddenKinds: hiddenKinds.toSorted(collator().compare),
       positions,
       scale,
       panX,
@@ -34,7 +35,7 @@ export function createMemoryGraphSession(userDataRoot: string) {
   };
 }
 
-const { compare: compareTexts } = new Intl.Collator(undefined, { sensitivity: "accent" });
+const collator = lazy(() => new Intl.Collator(undefined, { sensitivity: "accent" }));
 
 function parseStoredSession(value: unknown): MemoryGraphSession {
   if (!isPlainObject(value)) throw new Error("Not a session of the memory graph");

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../base/lazy";
+import { type Lazy, lazy } from "../../common/lazy";
 import { appFolder } from "../core/build-facts";
 import type { ReadyServices } from "../services";
 import { createPluginManager, type PluginManager } from "./plugin-manager";

@@ -4,6 +4,7 @@ import { TOOL_FOLDERS } from "../../base/tool-folders";
 import { walkFolder } from "../../base/walk-folder";
 import { FILES_QUICK_OPEN_CHANNEL } from "../../bridge/channels";
 import { hasExactKeys, isRootId } from "../../common/checks";
+import { lazy } from "../../common/lazy";
 import { fileKey, type ProjectFileRef } from "../../common/projects";
 import {
   isQuickOpenPath,
@@ -22,7 +23,7 @@ const WALK_DEPTH_CAP = 24;
 const CACHE_TTL_MS = 30_000;
 const MAX_QUERY_LENGTH = 4096;
 
-const byBaseLetters = new Intl.Collator(undefined, { sensitivity: "base" }).compare;
+const collator = lazy(() => new Intl.Collator(undefined, { sensitivity: "base" }));
 
 interface FileIndex {
   /** The projects that were listed. */
@@ -83,7 +84,7 @@ async function listProjectFiles(projects: readonly ProjectRoot[]): Promise<Quick
   }
   return files.sort(
     (one, other) =>
-      byBaseLetters(one.relativePath, other.relativePath) ||
+      collator().compare(one.relativePath, other.relativePath) ||
       Number(one.rootId > other.rootId) - Number(one.rootId < other.rootId),
   );
 }

@@ -10,6 +10,7 @@ import {
   lexicalInside,
 } from "../../base/path-containment";
 import { inPinnedFolder } from "../../base/pinned-folder";
+import { lazy } from "../../common/lazy";
 import type { ProjectListingEntry } from "../../common/projects";
 
 /** The real path of a registered folder, in time even when its mount is dead. */
@@ -122,9 +123,9 @@ export function listInside(root: string, folder: string): Promise<ProjectListing
   });
 }
 
-const collator = new Intl.Collator();
+const collator = lazy(() => new Intl.Collator());
 
 /** The running system's own order of names. */
 export function compareNames(one: string, other: string): number {
-  return collator.compare(one, other);
+  return collator().compare(one, other);
 }

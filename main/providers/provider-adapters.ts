@@ -1,5 +1,5 @@
-import type { Lazy } from "../../base/lazy";
 import type { TurnOutcome } from "../../common/conversations";
+import type { Lazy } from "../../common/lazy";
 import type {
   ProviderAdapter,
   ProviderAdapters,

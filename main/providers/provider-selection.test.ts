@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { lazy } from "../../base/lazy";
+import { lazy } from "../../common/lazy";
 import { PROVIDER_IDS, type ProviderId, type SettingsPatch } from "../../common/settings";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createSettings } from "../core/settings";

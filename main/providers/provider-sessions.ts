@@ -1,4 +1,4 @@
-import type { Lazy } from "../../base/lazy";
+import type { Lazy } from "../../common/lazy";
 import type { ClaudeAccountSession, CursorAccountSession } from "./acp/acp-sessions";
 import type { ClaudeApiSession } from "./claude-api/claude-api";
 import type { ChatGptSession } from "./codex/chatgpt-session";

@@ -1,5 +1,5 @@
-import { type Lazy, lazy } from "../../base/lazy";
 import { VANTORMETER_EVENT_CHANNEL } from "../../bridge/channels";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 import { appFolder, resourcesFolder } from "../core/build-facts";
 import type { ReadyServices, Services } from "../services";

@@ -1,10 +1,10 @@
-import { type Lazy, lazy } from "../../base/lazy";
 import {
   AGENT_APPROVALS_EVENT_CHANNEL,
   KEYRING_STATE_EVENT_CHANNEL,
   SAFEGUARD_SCOPE_EVENT_CHANNEL,
 } from "../../bridge/channels";
 import type { KeyringStatus } from "../../common/keyring";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { ReadyServices, Services } from "../services";
 import { ApprovalBroker } from "./approval-broker";
 import { scanFolderInThread } from "./folder-scan-thread";

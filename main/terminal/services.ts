@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
-import { type Lazy, lazy } from "../../base/lazy";
 import { createPtyAdapter } from "../../base/pseudo-terminal";
 import { TERMINAL_EVENT_CHANNEL } from "../../bridge/channels";
+import { type Lazy, lazy } from "../../common/lazy";
 import type { TerminalProfileCatalog, TerminalReviewDraft } from "../../common/terminal";
 import type { ReadyServices, Services } from "../services";
 import { createTerminalPreferences, type TerminalPreferencesStore } from "./preferences";

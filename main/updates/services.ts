@@ -1,5 +1,5 @@
-import { type Lazy, lazy } from "../../base/lazy";
 import { UPDATES_EVENT_CHANNEL } from "../../bridge/channels";
+import { type Lazy, lazy } from "../../common/lazy";
 import {
   applicationExecutable,
   applicationVersion,

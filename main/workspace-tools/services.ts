@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../base/lazy";
+import { type Lazy, lazy } from "../../common/lazy";
 import {
   WORKSPACE_EXTERNAL_WRITE_TOOL_NAME,
   WORKSPACE_MOVE_TOOL_NAME,

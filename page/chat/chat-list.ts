@@ -1,3 +1,4 @@
+import { lazy } from "../../common/lazy";
 import { withoutFrontMatter } from "../markdown/front-matter";
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
@@ -212,7 +213,7 @@ function compareChats(one: ChatState, other: ChatState) {
   return other.createdAt - one.createdAt || (one.id < other.id ? -1 : 1);
 }
 
-const texts = new Intl.Collator(undefined, { sensitivity: "accent" });
+const texts = lazy(() => new Intl.Collator(undefined, { sensitivity: "accent" }));
 
 /** Marks of Markdown that would stand there as typed. */
 const MARKDOWN_MARKS = /^(?:#{1,6}|[-*>]) |\*\*|`/gm;
@@ -221,5 +222,5 @@ const MARKDOWN_MARKS = /^(?:#{1,6}|[-*>]) |\*\*|`/gm;
 function visibleConversationPreview(preview: string, title: string): string {
   const [text = ""] = withoutFrontMatter(preview).split("```");
   const words = text.replace(MARKDOWN_MARKS, "").trim();
-  return texts.compare(words, title.trim()) === 0 ? "" : words;
+  return texts().compare(words, title.trim()) === 0 ? "" : words;
 }

@@ -1,7 +1,9 @@
+import { lazy } from "../../common/lazy";
+
 const DAY_MS = 86_400_000;
-const weekday = new Intl.DateTimeFormat(undefined, { weekday: "long" });
-const dayOfYear = new Intl.DateTimeFormat(undefined, { month: "long", day: "numeric" });
-const wholeDate = new Intl.DateTimeFormat(undefined, { dateStyle: "long" });
+const weekday = lazy(() => new Intl.DateTimeFormat(undefined, { weekday: "long" }));
+const dayOfYear = lazy(() => new Intl.DateTimeFormat(undefined, { month: "long", day: "numeric" }));
+const wholeDate = lazy(() => new Intl.DateTimeFormat(undefined, { dateStyle: "long" }));
 
 /** The day in words, as near as it is. Also right where a day was an hour longer or shorter. */
 export function agentDayLabel(when: Date, now: Date): string {
@@ -10,6 +12,6 @@ export function agentDayLabel(when: Date, now: Date): string {
   const days = Math.round((midnight(now) - midnight(when)) / DAY_MS);
   if (days === 0) return "Today";
   if (days === 1) return "Yesterday";
-  if (days > 1 && days < 7) return weekday.format(when);
-  return (when.getFullYear() === now.getFullYear() ? dayOfYear : wholeDate).format(when);
+  if (days > 1 && days < 7) return weekday().format(when);
+  return (when.getFullYear() === now.getFullYear() ? dayOfYear() : wholeDate()).format(when);
 }

@@ -1,3 +1,4 @@
+import { lazy } from "../../common/lazy";
 import type { ChatState } from "./chat-state";
 import { mentionsProject } from "./project-mentions";
 
@@ -82,8 +83,8 @@ export function createProjectFilter() {
   };
 }
 
-const names = new Intl.Collator(undefined, { sensitivity: "base" });
+const names = lazy(() => new Intl.Collator(undefined, { sensitivity: "base" }));
 
 function compareProjects(one: ChatProject, other: ChatProject) {
-  return names.compare(one.name, other.name) || (one.id < other.id ? -1 : 1);
+  return names().compare(one.name, other.name) || (one.id < other.id ? -1 : 1);
 }

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
-import { lazy } from "../../../base/lazy";
 import { sleepingList } from "../../../base/sleeping-list";
 import { isPlainObject } from "../../../common/checks";
+import { lazy } from "../../../common/lazy";
 import { cutDocument } from "../list-document";
 import type { Conversation } from "./conversation";
 import type { Ledger } from "./ledger-changes";

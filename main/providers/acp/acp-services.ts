@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { type Lazy, lazy } from "../../../base/lazy";
 import { quietly } from "../../../base/quietly";
+import { type Lazy, lazy } from "../../../common/lazy";
 import type { ClaudeAccountConnection, CursorConnection } from "../../../common/provider-snapshots";
 import { appFolder, applicationExecutable, resourcesFolder } from "../../core/build-facts";
 import type { ReadyServices, Services } from "../../services";

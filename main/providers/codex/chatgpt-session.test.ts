@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { lazy } from "../../../base/lazy";
+import { lazy } from "../../../common/lazy";
 import { openCodexPeer } from "../../../test/fakes/codex-app-server";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import { adapterOf } from "../provider-adapters";

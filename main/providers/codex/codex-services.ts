@@ -1,5 +1,5 @@
 import { relative } from "node:path";
-import { type Lazy, lazy } from "../../../base/lazy";
+import { type Lazy, lazy } from "../../../common/lazy";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import type { ApprovalRequest } from "../../security/approval-broker";
 import { approvalArguments, approvalPreview, approvalText } from "../../security/approval-text";
