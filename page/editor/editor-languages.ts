@@ -1,37 +1,55 @@
-import { css } from "@codemirror/lang-css";
-import { html } from "@codemirror/lang-html";
-import { javascript } from "@codemirror/lang-javascript";
-import { json } from "@codemirror/lang-json";
-import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
-import { python } from "@codemirror/lang-python";
-import type { LanguageSupport } from "@codemirror/language";
+import { LanguageDescription, type LanguageSupport } from "@codemirror/language";
+import { Compartment, type Extension } from "@codemirror/state";
+import { ViewPlugin } from "@codemirror/view";
 
-/** Tried in this order against the end of the lower-case name. */
-const GRAMMARS: [ending: RegExp, grammar: () => LanguageSupport][] = [
-  [/\.tsx$/, () => javascript({ typescript: true, jsx: true })],
-  [/\.ts$/, () => javascript({ typescript: true })],
-  [/\.jsx$/, () => javascript({ jsx: true })],
-  [/\.[mc]?js$/, () => javascript()],
-  [/\.json$/, json],
-  [/\.html?$/, html],
-  [/\.css$/, css],
-  [/\.(md|markdown)$/, () => markdown({ base: markdownLanguage, codeLanguages: fencedLanguage })],
-  [/\.py$/, python],
+/** Each is read and built when the first such file is opened: their tables are large. */
+const LANGUAGES = [
+  language("tsx", ["tsx"], () => loadJavascript({ typescript: true, jsx: true })),
+  language("typescript", ["ts"], () => loadJavascript({ typescript: true })),
+  language("jsx", ["jsx"], () => loadJavascript({ jsx: true })),
+  language("javascript", ["js", "mjs", "cjs"], () => loadJavascript()),
+  language("json", ["json"], async () => (await import("@codemirror/lang-json")).json()),
+  language("html", ["html", "htm"], async () => (await import("@codemirror/lang-html")).html()),
+  language("css", ["css"], async () => (await import("@codemirror/lang-css")).css()),
+  language("markdown", ["md", "markdown"], async () => {
+    const { markdown, markdownLanguage } = await import("@codemirror/lang-markdown");
+    return markdown({ base: markdownLanguage, codeLanguages: LANGUAGES });
+  }),
+  language("python", ["py"], async () => (await import("@codemirror/lang-python")).python()),
 ];
 
-const FENCE_NAMES: Partial<Record<string, string>> = {
-  javascript: "js",
-  typescript: "ts",
-  python: "py",
-};
+function language(name: string, extensions: string[], load: () => Promise<LanguageSupport>) {
+  // Code blocks in a text name their language, or an ending.
+  return LanguageDescription.of({ name, alias: extensions, extensions, load });
+}
 
-/** Code blocks name their language, or an ending. */
-function fencedLanguage(info: string) {
-  return languageFor(`.${FENCE_NAMES[info] ?? info}`)?.language ?? null;
+async function loadJavascript(options?: { typescript?: boolean; jsx?: boolean }) {
+  return (await import("@codemirror/lang-javascript")).javascript(options);
 }
 
 /** Nothing for a file that is shown as plain text. */
-export function languageFor(name: string): LanguageSupport | undefined {
-  const lowerCase = name.toLowerCase();
-  return GRAMMARS.find(([ending]) => ending.test(lowerCase))?.[1]();
+export function languageFor(name: string): LanguageDescription | null {
+  return LanguageDescription.matchFilename(LANGUAGES, name.toLowerCase());
+}
+
+/** For a file that is about to be opened: by the time it is read, its colours can be there too. */
+export function prepareLanguage(name: string): void {
+  languageFor(name)
+    ?.load()
+    .catch(() => undefined);
+}
+
+/** What an editor knows of the file's language. A text that came first is coloured afterwards. */
+export function languageExtension(name: string): Extension {
+  const found = languageFor(name);
+  if (!found) return [];
+  if (found.support) return found.support;
+  const place = new Compartment();
+  const whenLoaded = ViewPlugin.define((view) => {
+    found.load().then((support) => {
+      view.dispatch({ effects: place.reconfigure(support) });
+    }, console.error);
+    return {};
+  });
+  return place.of(whenLoaded);
 }

@@ -46,7 +46,7 @@ import {
 } from "@codemirror/view";
 import { STYLE_NONCE } from "../../common/style-nonce";
 import type { DocumentSession } from "./document-session";
-import { languageFor } from "./editor-languages";
+import { languageExtension } from "./editor-languages";
 import { type EditorLooks, looksExtension } from "./editor-looks";
 import { indentUnitOf, tabKey } from "./indentation";
 
@@ -86,7 +86,7 @@ export function grammarChange(name: string): StateEffect<unknown> {
 }
 
 function grammarOf(name: string): Extension {
-  return [languageFor(name) ?? [], labelled(name)];
+  return [languageExtension(name), labelled(name)];
 }
 
 /** Says which document it is to those who can't see its tab. */

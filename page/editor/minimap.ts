@@ -3,7 +3,7 @@ import { type ChangeSet, Compartment, EditorState, type Text } from "@codemirror
 import { EditorView } from "@codemirror/view";
 import { STYLE_NONCE } from "../../common/style-nonce";
 import { requireElement } from "../shell/page-regions";
-import { languageFor } from "./editor-languages";
+import { languageExtension } from "./editor-languages";
 import type { TypedChange } from "./editor-panes";
 import { type EditorAppearance, editorHighlighting } from "./editor-theme";
 
@@ -77,7 +77,7 @@ export function mountMinimap({ primary, ...input }: MinimapInput) {
         EditorView.contentAttributes.of({ "aria-hidden": "true", tabindex: "-1" }),
         highlighting.of(editorHighlighting(appearance)),
         syntaxHighlighting(defaultHighlightStyle, { fallback: true }),
-        languageFor(name) ?? [],
+        languageExtension(name),
         theme,
       ],
     });

@@ -6,6 +6,7 @@ import {
   untitledIdentity,
 } from "./document-session";
 import type { EditorArea } from "./editor-area";
+import { prepareLanguage } from "./editor-languages";
 import { endFilePreview } from "./file-preview";
 import { type EditorTab, hasUnsavedText } from "./tab-list";
 
@@ -54,6 +55,7 @@ export function createOpenCommands(area: EditorArea) {
       area.focus();
       return true;
     }
+    prepareLanguage(identity.name);
     const opened = await vantor.documents.open({ rootId, relativePath });
     const isShown = isAwaited();
     openLoaded(identity, opened, isShown);

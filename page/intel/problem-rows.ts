@@ -1,4 +1,5 @@
 import type { LspDiagnostic } from "../../common/language-diagnostics";
+import { lazy } from "../../common/lazy";
 
 /** One line of the list. Its place counts from 0. */
 export interface ProblemRow {
@@ -32,7 +33,7 @@ const severityRank = ({ item }: ProblemRow) =>
 
 export const severityOf = (row: ProblemRow): Severity => SEVERITIES[severityRank(row) - 1] ?? OTHER;
 
-const { compare } = new Intl.Collator();
+const collator = lazy(() => new Intl.Collator());
 const place = (value: number | null) => value ?? Number.MAX_SAFE_INTEGER;
 
 /** The worst first, then by project, file and place. What has no place comes last. */
@@ -43,8 +44,8 @@ export function sortProblemRows(
   return [...rows].sort(
     (one, other) =>
       severityRank(one) - severityRank(other) ||
-      compare(projectName(one.projectId), projectName(other.projectId)) ||
-      compare(one.relativePath, other.relativePath) ||
+      collator().compare(projectName(one.projectId), projectName(other.projectId)) ||
+      collator().compare(one.relativePath, other.relativePath) ||
       place(one.item.line) - place(other.item.line) ||
       place(one.item.character) - place(other.item.character),
   );
