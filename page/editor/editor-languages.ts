@@ -32,9 +32,9 @@ export function languageFor(name: string): LanguageDescription | null {
   return LanguageDescription.matchFilename(LANGUAGES, name.toLowerCase());
 }
 
-/** For a file that is about to be opened: by the time it is read, its colours can be there too. */
-export function prepareLanguage(name: string): void {
-  languageFor(name)
+/** For a file that is about to be opened: its text and its colours are there at once then. */
+export async function prepareLanguage(name: string): Promise<void> {
+  await languageFor(name)
     ?.load()
     .catch(() => undefined);
 }

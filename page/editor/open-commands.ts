@@ -55,8 +55,10 @@ export function createOpenCommands(area: EditorArea) {
       area.focus();
       return true;
     }
-    prepareLanguage(identity.name);
-    const opened = await vantor.documents.open({ rootId, relativePath });
+    const [opened] = await Promise.all([
+      vantor.documents.open({ rootId, relativePath }),
+      prepareLanguage(identity.name),
+    ]);
     const isShown = isAwaited();
     openLoaded(identity, opened, isShown);
     return isShown;
