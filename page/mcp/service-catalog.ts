@@ -3,6 +3,7 @@ import { MCP_SERVICES } from "../../common/mcp-services";
 import type { SecurityPolicyView } from "../../common/security-policy";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { onFirstSight } from "../shell/first-sight";
 import { setChildren } from "../shell/set-children";
 import { type CardHooks, createConnectCard } from "./connect-card";
 import { groupMcpServices } from "./service-groups";
@@ -18,13 +19,10 @@ export function mountMcpCatalog(hooks: CardHooks): Catalog {
   const parts = findCatalogParts();
   let catalog: Catalog | undefined;
   let latest: Parameters<Catalog["show"]> | undefined;
-  const arrival = new IntersectionObserver(([entry]) => {
-    if (!entry?.isIntersecting) return;
-    arrival.disconnect();
+  onFirstSight(parts.host, () => {
     catalog = createCatalog(parts, hooks);
     if (latest) catalog.show(...latest);
   });
-  arrival.observe(parts.host);
   return {
     show(...shown) {
       latest = shown;

@@ -2,11 +2,13 @@ import type { MeterProviderRow, VantormeterView } from "../../common/usage-meter
 import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { onFirstSight } from "../shell/first-sight";
 
 /** The odometer of AI usage below the providers. Its texts come ready from the main process. */
 export function mountVantormeter(): void {
   const { agent } = vantor;
   const parts = elements({
+    card: "#vantormeter",
     empty: "#vantormeter-empty",
     used: "#vantormeter-used",
     turns: "#vantormeter-turns",
@@ -60,7 +62,7 @@ export function mountVantormeter(): void {
   parts.info.addEventListener("click", () => parts.disclaimer.showModal());
   parts.close.addEventListener("click", () => parts.disclaimer.close());
   agent.onVantormeter(paint);
-  void show(agent.vantormeterStatus());
+  onFirstSight(parts.card, () => void show(agent.vantormeterStatus()));
 }
 
 function providerBlock(provider: MeterProviderRow, isOpen: boolean) {
