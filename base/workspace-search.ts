@@ -1,6 +1,5 @@
 import { realpathSync } from "node:fs";
 import { basename, extname, relative } from "node:path";
-import { RE2JS } from "re2js";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { readRealFileSync } from "./pinned-folder";
 import { TOOL_FOLDERS } from "./tool-folders";
@@ -36,7 +35,7 @@ export async function searchTool(args: Arguments, roots: readonly string[]): Pro
   const { query } = args;
   if (typeof query !== "string" || query === "") return refuse("empty query");
   if (roots.length === 0) return refuse("no search roots");
-  const matches = lineTest(query, args);
+  const matches = await lineTest(query, args);
   if (!matches) return refuse("invalid regular expression");
 
   const limit = resultLimit(args);
@@ -105,9 +104,13 @@ async function walkFiles(roots: readonly string[], visit: (path: string, root: s
 }
 
 /** Whether a line matches. The agent's expressions can't take for ever: their time is linear. */
-function lineTest(query: string, args: Arguments): ((line: string) => boolean) | undefined {
+async function lineTest(
+  query: string,
+  args: Arguments,
+): Promise<((line: string) => boolean) | undefined> {
   const isCaseSensitive = args.case_sensitive === true;
   if (args.regex === true) {
+    const { RE2JS } = await import("re2js");
     try {
       const flags = isCaseSensitive ? 0 : RE2JS.CASE_INSENSITIVE;
       const expression = RE2JS.compile(RE2JS.translateRegExp(query), flags);

@@ -98,6 +98,11 @@ export function buildForNode(out, entries, options = {}) {
     // What is imported on demand is also read from the disk on demand.
     splitting: true,
     banner: { js: COMMONJS_NAMES },
+    // The engine keeps the text of all that it has loaded.
+    minifyWhitespace: true,
+    minifySyntax: true,
+    // Its main file holds thirty algorithms, this one the one that we use.
+    alias: { "hash-wasm": "hash-wasm/dist/argon2.umd.min.js" },
     // Compiled parts that their package can do without.
     external: [...UNBUNDLED_PACKAGES, "*.node"],
     ...options,

@@ -10,7 +10,6 @@ import {
   type SearchedProject,
   type TextQuery,
 } from "./search-limits";
-import { compilePlaceFinder } from "./search-matchers";
 import { searchWithRipgrep } from "./search-ripgrep";
 import { searchWithWalker } from "./search-walker-thread";
 
@@ -44,7 +43,7 @@ export function createProjectSearch({ loadProjects, env = process.env }: Project
     const { hits, truncated } = await (ripgrep === undefined
       ? searchWithWalker(query, projects, signal)
       : searchEach(ripgrep, query, projects, signal));
-    return { available: true, hits: withPlaces(inOrder(hits, projects), query), truncated };
+    return { available: true, hits: await withPlaces(inOrder(hits, projects), query), truncated };
   };
 
   async function searchEach(
@@ -79,8 +78,8 @@ function inOrder(hits: readonly SearchHit[], projects: readonly SearchedProject[
 const LEAD_LENGTH = 100;
 
 /** So that the user sees the part of the line that was looked for. */
-function withPlaces(hits: readonly SearchHit[], query: TextQuery): SearchHit[] {
-  const placeIn = placeFinder(query);
+async function withPlaces(hits: readonly SearchHit[], query: TextQuery): Promise<SearchHit[]> {
+  const placeIn = await placeFinder(query);
   return hits.map((hit) => {
     const place = placeIn(hit.text);
     const [start, end] = place ?? [0, 0];
@@ -92,7 +91,8 @@ function withPlaces(hits: readonly SearchHit[], query: TextQuery): SearchHit[] {
 }
 
 /** Ripgrep takes expressions that we can't read. */
-function placeFinder(query: TextQuery): ReturnType<typeof compilePlaceFinder> {
+async function placeFinder(query: TextQuery) {
+  const { compilePlaceFinder } = await import("./search-matchers");
   try {
     return compilePlaceFinder(query);
   } catch {
