@@ -147,6 +147,7 @@ export async function buildPage(out) {
     target: "chrome120",
     format: "esm",
     splitting: true,
+    alias: { entities: join(root, "page/markdown/named-characters.ts") },
     minify: true,
     // Else all would be one line, in which an escaped letter moves whatever the map says of the rest.
     lineLimit: 1000,

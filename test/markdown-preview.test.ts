@@ -14,6 +14,8 @@ flowchart LR
   A[One] --> B[Two]
 \`\`\`
 
+Signs: &copy; &semi; &lt;b&gt; &NotEqualTilde; &notit; &nothing;
+
 [other]: docs/other.md
 `;
 
@@ -39,6 +41,7 @@ test("a Markdown file is shown with its project's pictures, and nothing in it ru
   await expect.poll(() => preview.getByText("Image unavailable").count()).toBe(1);
   await preview.locator(".diagram-host svg, .diagram-host canvas").first().waitFor();
   await expect.poll(() => page.title()).toBe("Vantor");
+  await preview.getByText("Signs: © ; <b> ≂̸ &notit; &nothing;", { exact: true }).waitFor();
 
   // Styles count only where Vantor itself has put them.
   const node = preview.locator(".diagram-host .node rect").first();
