@@ -148,6 +148,8 @@ export async function buildPage(out) {
     format: "esm",
     splitting: true,
     alias: { entities: join(root, "page/markdown/named-characters.ts") },
+    inject: [join(root, "scripts/segmenter.mjs")],
+    define: { "Intl.Segmenter": "Segmenter" },
     minify: true,
     // Else all would be one line, in which an escaped letter moves whatever the map says of the rest.
     lineLimit: 1000,

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
+import { type CDPSession, chromium } from "playwright-core";
 import { WINDOW_BROWSER, withoutFeatures } from "../desktop/browser-process";
 import { findBrowser } from "../desktop/find-browser";
 import { startApp } from "./app";
@@ -13,24 +13,53 @@ import { readDebugPort } from "./debug-port";
  * a bare window of the same browser; and the memory of both a moment later. In turns, medians.
  */
 const ROUNDS = 12;
-/** Memory differs little from start to start, and has to settle first. */
+/** Memory differs little from start to start. What a start leaves behind is collected a while later. */
 const MEMORY_ROUNDS = 2;
-const SETTLE_MS = 3000;
+const SETTLE_MS = 30_000;
+/** The user's shell, which Vantor asks for its settings, can outlive a short run. */
+const REST_MS = 1000;
 
 interface Sample {
   ms: number;
   megabytes: number | undefined;
 }
 
+const nextFrame = (then: string) => `new Promise((done) => requestAnimationFrame(() => ${then}))`;
+
+/**
+ * The test tool's own ways to look at a page and to press a key begin with large scripts and many
+ * questions, which would be half of what is measured.
+ */
+async function evaluate(session: CDPSession, expression: string): Promise<number> {
+  for (;;) {
+    const answer = await session
+      .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true })
+      .catch(() => undefined);
+    if (answer && !answer.exceptionDetails) return answer.result.value;
+    // The page was still on its way.
+  }
+}
+
 async function measureVantor(home: string, withMemory = false): Promise<Sample> {
   const started = Date.now();
   const app = await startApp({ home, waitUntilStarted: false });
-  await app.page.locator("#agent-prompt").press("v");
-  const shown = await app.page.evaluate(
-    () => new Promise<number>((done) => requestAnimationFrame(() => done(Date.now()))),
+  const session = await app.page.context().newCDPSession(app.page);
+  await evaluate(
+    session,
+    `new Promise((done) => {
+    const look = () => {
+      const prompt = document.querySelector("#agent-prompt");
+      prompt?.focus();
+      prompt ? done() : requestAnimationFrame(look);
+    };
+    look();
+  })`,
   );
+  await session.send("Input.dispatchKeyEvent", { type: "keyDown", key: "v", text: "v" });
+  const shown = await evaluate(session, nextFrame("done(Date.now())"));
   const megabytes = withMemory ? await memoryOf(app.process.pid) : undefined;
   await app.stop();
+  await pause(REST_MS);
   return { ms: shown - started, megabytes };
 }
 
@@ -55,23 +84,21 @@ async function measureBareWindow(withMemory: boolean): Promise<Sample> {
   );
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await readDebugPort(profile)}`);
   const [window] = browser.contexts()[0]?.pages() ?? [];
-  const shown = await window?.evaluate(
-    () =>
-      new Promise<number>((done) =>
-        requestAnimationFrame(() => requestAnimationFrame(() => done(Date.now()))),
-      ),
-  );
+  if (!window) throw new Error("The bare window has no page");
+  const session = await window.context().newCDPSession(window);
+  const shown = await evaluate(session, nextFrame("requestAnimationFrame(() => done(Date.now()))"));
   const megabytes = withMemory ? await memoryOf(child.pid) : undefined;
   const ended = new Promise((done) => child.on("exit", done));
   await browser.newBrowserCDPSession().then((session) => session.send("Browser.close"));
   await ended;
+  await pause(REST_MS);
   rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
-  return { ms: (shown ?? 0) - started, megabytes };
+  return { ms: shown - started, megabytes };
 }
 
 /** Of a process and all that it started, shared pages divided among those who share them. */
 async function memoryOf(leader = 0): Promise<number> {
-  await new Promise((later) => setTimeout(later, SETTLE_MS));
+  await pause(SETTLE_MS);
   const parents = new Map<number, number>();
   for (const name of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
     const stat = readOrEmpty(`/proc/${name}/stat`);
@@ -85,6 +112,10 @@ async function memoryOf(leader = 0): Promise<number> {
       Number(/^Pss:\s+(\d+)/m.exec(readOrEmpty(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0),
     );
   return kilobytes.reduce((sum, each) => sum + each, 0) / 1024;
+}
+
+function pause(ms: number) {
+  return new Promise((later) => setTimeout(later, ms));
 }
 
 function readOrEmpty(file: string) {

@@ -63,7 +63,8 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
       if (isSelected) tab.ariaCurrent = "true";
       else tab.removeAttribute("aria-current");
     }
-    revealSelected();
+    // The browser has to know all places for it, and works them out anyway before it draws.
+    requestAnimationFrame(revealSelected);
   };
 }
 
