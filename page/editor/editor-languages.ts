@@ -3,7 +3,7 @@ import { Compartment, type Extension } from "@codemirror/state";
 import { ViewPlugin } from "@codemirror/view";
 
 /** Each is read and built when the first such file is opened: their tables are large. */
-const LANGUAGES = [
+const LANGUAGES: LanguageDescription[] = [
   language("tsx", ["tsx"], () => loadJavascript({ typescript: true, jsx: true })),
   language("typescript", ["ts"], () => loadJavascript({ typescript: true })),
   language("jsx", ["jsx"], () => loadJavascript({ jsx: true })),
