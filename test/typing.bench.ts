@@ -7,7 +7,8 @@ import type {} from "../page/start/page";
 import { startApp } from "./app";
 import { openStage } from "./stage";
 
-const ROUNDS = 6;
+/** The wait for the next frame, which is up to chance, needs many keys to even out. */
+const ROUNDS = 24;
 /** Short lines: a growing widest line would move all others. */
 const KEYS = [..."answer = 1;", "Enter"];
 const SIZE = { width: 1920, height: 1080 };
