@@ -300,6 +300,23 @@ test("the caret is back in its place as soon as the keyboard is", async () => {
   await expect.poll(texts).toEqual(["one two!"]);
 });
 
+test("the caret blinks, but stands still while something is typed", async () => {
+  const { page, openFile } = await openEditorStage({ "a.txt": "one" });
+  await openFile("a.txt");
+  const caret = () =>
+    page.$eval(".cm-cursorLayer", (layer) => layer.getAnimations({ subtree: true }).length);
+  await expect.poll(caret).toBe(1);
+  const whileTyping = await page.evaluate(() => {
+    document.execCommand("insertText", false, "!");
+    const layer = document.querySelector(".cm-cursorLayer");
+    return new Promise((done) =>
+      requestAnimationFrame(() => done(layer?.getAnimations({ subtree: true }).length)),
+    );
+  });
+  expect(whileTyping).toBe(0);
+  await expect.poll(caret).toBe(1);
+});
+
 test("language servers go by the unsaved text also after its file was read again", async () => {
   const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a" });
   await openFile("a.txt");

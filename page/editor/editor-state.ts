@@ -49,6 +49,7 @@ import type { DocumentSession } from "./document-session";
 import { languageExtension } from "./editor-languages";
 import { type EditorLooks, looksExtension } from "./editor-looks";
 import { indentUnitOf, tabKey } from "./indentation";
+import { restingCaret } from "./resting-caret";
 
 /** What the keys of an editor reach outside the text. */
 export interface EditorCommands {
@@ -193,6 +194,7 @@ const coreSetup: Extension = [
   highlightSpecialChars(),
   foldGutter(),
   drawSelection(),
+  restingCaret,
   dropCursor(),
   EditorState.allowMultipleSelections.of(true),
   indentOnInput(),
