@@ -207,10 +207,18 @@ export function styleSheets() {
     .join("\n");
 }
 
+/**
+ * To offer what it could fill in, the browser reads all fields of a page at its start and again with
+ * every letter that is typed into one of them. It spares itself that where there are more than 200.
+ */
+const UNSEEN_FIELDS = `<fieldset hidden disabled>${"<input>".repeat(201)}</fieldset>`;
+
 /** index.html with each `<include src="files/files.html">` replaced by that panel's markup. */
 export async function assembleMarkup() {
   const pieces = await withIncludes(join(root, "page/index.html"));
-  const markup = pieces.replaceAll("{{version}}", await readVersion());
+  const markup = pieces
+    .replaceAll("{{version}}", await readVersion())
+    .replace("</body>", `${UNSEEN_FIELDS}</body>`);
   const ids = [...markup.matchAll(/\sid="([^"]+)"/g)].map(([, id]) => id);
   const twice = ids.filter((id, index) => ids.indexOf(id) !== index);
   if (twice.length > 0) throw new Error(`These ids stand twice in the page: ${twice.join(", ")}`);
