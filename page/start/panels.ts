@@ -39,7 +39,6 @@ export interface Panels {
     focusFolder(relativePath: string, directory: boolean): void;
   };
   tasks?: Refreshing & { isTaskRunning(): boolean; openPicker(): unknown };
-  terminal?: { setFocusedRoot(projectId: string | null): void };
   mcp?: { refreshProjects(): unknown };
   languageServices?: Refreshing;
   workspaceIntel?: Refreshing;

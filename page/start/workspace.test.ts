@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { AgentStatus } from "../../common/agent-status";
 import { DOCUMENT_CHANGE_LIMIT } from "../../common/documents";
 import type { Panels } from "./panels";
 import { createWorkspace } from "./workspace";
@@ -32,4 +33,13 @@ test("the outline follows an edit that a language server was told of early", asy
   await workspace.tellPendingEdit(document);
   vi.runAllTimers();
   expect(show).toHaveBeenCalledTimes(1);
+});
+
+test("a terminal that is opened right after a project was chosen starts there", async () => {
+  const { followFocus, chosenProjectId } = createWorkspace({});
+  const answer = (focusedRootId: string) => Promise.resolve({ focusedRootId } as AgentStatus);
+  void followFocus(answer("harbour"));
+  expect(await chosenProjectId()).toBe("harbour");
+  void followFocus(Promise.reject(new Error("Unknown project")));
+  expect(await chosenProjectId()).toBe("harbour");
 });

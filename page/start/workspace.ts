@@ -12,6 +12,7 @@ type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
 /** Keeps every panel in step with the focused project, the projects, and the open document. */
 export function createWorkspace(panels: Panels) {
   let focusedProjectId: string | null = null;
+  let lastFocus: Promise<void> = Promise.resolve();
   let projects: readonly ProjectSummary[] = [];
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
@@ -23,10 +24,13 @@ export function createWorkspace(panels: Panels) {
   >();
 
   /** The main process answers a change of focus with the project that has it now. */
-  async function followFocus(answer: Promise<AgentStatus>) {
-    const status = await answer.catch(() => undefined);
-    // Unanswered, the focus stays where it was.
-    if (status) applyResolved(status.focusedRootId);
+  function followFocus(answer: Promise<AgentStatus>) {
+    lastFocus = answer.then(
+      ({ focusedRootId }) => applyResolved(focusedRootId),
+      // Unanswered, the focus stays where it was.
+      () => undefined,
+    );
+    return lastFocus;
   }
 
   function applyResolved(projectId: string | null) {
@@ -36,7 +40,6 @@ export function createWorkspace(panels: Panels) {
     panels.chat?.setFocusedProject(projectId);
     panels.security?.refreshProjects(projects);
     panels.mcp?.refreshProjects();
-    panels.terminal?.setFocusedRoot(projectId);
     panels.statusStrip?.refresh();
     panels.git?.setProject();
     panels.editor?.setWorkspace();
@@ -80,6 +83,11 @@ export function createWorkspace(panels: Panels) {
 
   return {
     focusedProjectId: () => focusedProjectId,
+    /** The one that the user has just chosen, also while the main process has not answered yet. */
+    async chosenProjectId() {
+      await lastFocus;
+      return focusedProjectId;
+    },
     activeDocument: () => activeDocument,
     projectName: (id: string) => projects.find((project) => project.id === id)?.name,
     followFocus,

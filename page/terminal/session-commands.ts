@@ -23,7 +23,7 @@ interface SessionHooks {
   /** The terminals' list is there, or is read now. */
   ready(): Promise<void>;
   /** The project in which a new terminal starts. */
-  focusedRootId(): string | null;
+  chosenProjectId(): Promise<string | null>;
   /** False when the chat can't take it now. */
   reviewDraft(draft: TerminalReviewDraft): Promise<boolean>;
   /** Where the keyboard goes when there is no terminal. */
@@ -206,7 +206,7 @@ export function createSessionCommands(state: PanelState, hooks: SessionHooks) {
         const view = await createView();
         try {
           const size = view.fit() ?? { cols: view.terminal.cols, rows: view.terminal.rows };
-          const rootId = hooks.focusedRootId();
+          const rootId = await hooks.chosenProjectId();
           const place = rootId === null ? {} : { rootId };
           const session = await vantor.terminal.open({ profileId: chosen, ...size, ...place });
           attach(session, view);

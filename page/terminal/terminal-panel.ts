@@ -13,13 +13,15 @@ import { bindTerminalMenus } from "./terminal-menus";
 import { mountTerminalSettings } from "./terminal-settings-page";
 
 interface TerminalPanelHooks {
+  /** New terminals start there. */
+  chosenProjectId(): Promise<string | null>;
   /** Puts it into the chat's composer; false when that can't take it now. */
   reviewDraft(draft: TerminalReviewDraft): Promise<boolean>;
   hidePane(): void;
 }
 
 /** The terminals of the bottom panel, and their settings, which share what is known of them. */
-export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
+export function mountTerminal({ chosenProjectId, reviewDraft, hidePane }: TerminalPanelHooks) {
   const parts = elements({
     note: "#terminal-note",
     status: "#terminal-status",
@@ -36,7 +38,6 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     resizer: "#terminal-session-resizer",
   });
   const state = emptyState();
-  let focusedRootId: string | null = null;
   let loading: Promise<void> | undefined;
 
   parts.note.textContent =
@@ -46,7 +47,7 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
     paint,
     ready,
     reviewDraft,
-    focusedRootId: () => focusedRootId,
+    chosenProjectId,
     focusNew: () => parts.open.focus(),
   });
   const { focusActive, follow, publishSize } = commands;
@@ -216,11 +217,4 @@ export function mountTerminal({ reviewDraft, hidePane }: TerminalPanelHooks) {
   paint();
   paintProfiles();
   void run(ready);
-
-  return {
-    /** New terminals start there. */
-    setFocusedRoot(projectId: string | null) {
-      focusedRootId = projectId;
-    },
-  };
 }
