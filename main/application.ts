@@ -59,6 +59,8 @@ export function createApplication(desktop: Desktop) {
     // Nobody waits for what follows: the window is usable.
     void services.reconcileAppVantor();
     void quietly(services.providerSelection.primeAgentProviders);
+    // The first turn would wait for it.
+    void quietly(services.requireJobs().all);
     services.updateScheduler.start();
     services.teamRefresh.start();
     services.hostedSync.start();

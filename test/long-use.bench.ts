@@ -146,9 +146,9 @@ async function measure(home: string) {
   const started = Date.now();
   const app = await startAppWithAgent({ home });
   const startMs = Date.now() - started;
-  await untilQuiet(app);
+  const startSilenceMs = await longestSilence(app, () => untilQuiet(app));
   const before = processorTimeOf(app.process.pid);
-  const silenceMs = await longestSilence(app, async () => {
+  const turnSilenceMs = await longestSilence(app, async () => {
     const text = agentScript("Go on", ...steps);
     await app.page.evaluate((message) => vantor.agent.send(message), {
       mode: "ask",
@@ -162,7 +162,7 @@ async function measure(home: string) {
   });
   const turnMs = processorTimeOf(app.process.pid) - before;
   await app.stop();
-  return { startMs, turnMs, silenceMs };
+  return { startMs, startSilenceMs, turnMs, turnSilenceMs };
 }
 
 const fresh = await prepareHome({ isAllowed: true });
@@ -192,7 +192,12 @@ for (const [label, what, aim] of [
   const ratio = (own / peer).toFixed(2);
   console.log(`${label}: ${own} ms, fresh ${peer} ms, ratio ${ratio} (aim ${aim})`);
 }
-const [own, peer] = [median("old", "silenceMs"), median("fresh", "silenceMs")].map(Math.round);
-console.log(`longest silence of the window: ${own} ms, fresh ${peer} ms (aim 100 ms)`);
+for (const [label, what] of [
+  ["after a start", "startSilenceMs"],
+  ["during a turn", "turnSilenceMs"],
+] as const) {
+  const [own, peer] = [median("old", what), median("fresh", what)].map(Math.round);
+  console.log(`longest silence ${label}: ${own} ms, fresh ${peer} ms (aim 100 ms)`);
+}
 for (const { home } of [fresh, old]) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();

@@ -38,6 +38,7 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
   let timer: ReturnType<typeof setInterval> | undefined;
   let maxCards = CARDS_AT_ONCE;
   let isAsked = false;
+  let isKnown = false;
 
   function update() {
     render();
@@ -55,7 +56,7 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
     const focused = list.contains(document.activeElement)
       ? document.activeElement?.closest<HTMLElement>("[data-job]")?.dataset.job
       : undefined;
-    empty.hidden = state.rows.length > 0;
+    empty.hidden = !isKnown || state.rows.length > 0;
     // While an agent works this happens all the time: what is being clicked or selected has to stay.
     updateNodes(list, el("div", {}, ...state.rows.slice(0, maxCards).map(jobCard)));
     if (focused === undefined || list.contains(document.activeElement)) return;
@@ -165,11 +166,14 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
     }
   }
 
-  /** Once. Without an answer the list stays empty until the first change. */
+  /**
+   * Once, and not before somebody looks: after a year the list is long. Without an answer it stays
+   * empty until the first change.
+   */
   function load() {
     if (isAsked) return;
     isAsked = true;
-    vantor.agent.jobs().then(show, () => undefined);
+    vantor.agent.jobs().then(show, () => show(state.rows));
   }
 
   function choose(view: "chat" | "jobs") {
@@ -182,6 +186,7 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
   jobs.addEventListener("click", () => choose("jobs"));
 
   async function show(rows: Job[]) {
+    isKnown = true;
     const selected = rows.find(({ jobId }) => jobId === state.selectedId);
     state.rows = rows;
     if (!selected) state.selectedId = "";
@@ -195,8 +200,6 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
   update();
 
   return {
-    /** The list can be long, so the window is ready first. */
-    load,
     showChat: () => choose("chat"),
     /** Both views share one column, which the user may have closed. */
     isColumnOpen: () => !column.hidden,

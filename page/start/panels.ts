@@ -31,7 +31,6 @@ export interface Panels {
   shell?: Shell;
   statusStrip?: ReturnType<typeof mountStatusStrip>;
   chat?: AgentPanel;
-  jobs?: { load(): void };
   outline?: { show(relativePath?: string, text?: string): void };
   git?: Refreshing & {
     setProject(): void;

@@ -90,5 +90,4 @@ export async function startPage(): Promise<void> {
   await filesReady;
   if (!startsBlank()) void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();
-  panels.jobs?.load();
 }

@@ -29,7 +29,6 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
     filePaths,
     onOpenMemory: (reference) => panels.shell?.showMemoryObject(reference),
   });
-  panels.jobs = jobs;
 }
 
 /** What can be done with the files that agents name, in the chat and in the list of jobs. */
