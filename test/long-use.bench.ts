@@ -17,6 +17,8 @@ const TURNS_A_DAY = 30;
 const TURNS_A_CHAT = 5;
 const EVENTS_A_JOB = 90;
 const ROUNDS = 3;
+/** Until then all that is stored has been read. */
+const SETTLE_MS = 5000;
 
 const PROJECT = "aaaaaaaa-0000-4000-8000-000000000000";
 const idOf = (kind: string, at: number) =>
@@ -146,7 +148,8 @@ async function measure(home: string) {
   const started = Date.now();
   const app = await startAppWithAgent({ home });
   const startMs = Date.now() - started;
-  const startSilenceMs = await longestSilence(app, () => untilQuiet(app));
+  const startSilenceMs = await longestSilence(app, () => app.page.waitForTimeout(SETTLE_MS));
+  await untilQuiet(app);
   const before = processorTimeOf(app.process.pid);
   const turnSilenceMs = await longestSilence(app, async () => {
     const text = agentScript("Go on", ...steps);

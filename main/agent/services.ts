@@ -51,8 +51,9 @@ export function createAgentServices(
   const focusedProjectId = () => requireAgentHost.existing()?.status().focusedRootId ?? null;
 
   const publisher = createJobsPublisher();
-  /** Shows every window the focused project's jobs. */
+  /** Shows every window the focused project's jobs, once one has asked for them. */
   function publishJobs() {
+    if (!publisher.hasListeners()) return;
     void quietly(async () => {
       const news = publisher.news(await requireJobs().all(), focusedProjectId());
       if (news) broadcast(JOBS_EVENT_CHANNEL, news);
@@ -77,8 +78,7 @@ export function createAgentServices(
       projects: later().projectRoots,
       providers: agentProviders,
       jobs: requireJobs(),
-      // Before the first window asks, its start would wait for the file.
-      onFocusChange: () => publisher.hasListeners() && publishJobs(),
+      onFocusChange: publishJobs,
       attachments: {
         preview: (...message) => requireComposer().preview(...message),
         commit: (message) => requireComposer().commit(message),
