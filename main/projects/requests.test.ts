@@ -228,6 +228,8 @@ test("the chosen project keeps the focus until it is hidden or another one becom
   await addFolder("vantor:projects:add", "another");
   expect(focus()).toBe(chosen.id);
 
+  // Windows are told of jobs from then on.
+  expect(await services.listJobs()).toEqual([]);
   const turn = { conversationId: randomUUID(), providerId: "claude", model: "", title: "Tidy up" };
   await services.requireJobs().begin({ ...turn, projectId: first.id });
   await ask("vantor:projects:setPrimary", { id: first.id });
