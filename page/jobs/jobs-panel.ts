@@ -166,14 +166,14 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
     }
   }
 
-  /**
-   * Once, and not before somebody looks: after a year the list is long. Without an answer it stays
-   * empty until the first change.
-   */
+  /** Once, and not before somebody looks: after a year the list is long. */
   function load() {
     if (isAsked) return;
     isAsked = true;
-    vantor.agent.jobs().then(show, () => show(state.rows));
+    vantor.agent.jobs().then(show, () => {
+      isAsked = false;
+      return show(state.rows);
+    });
   }
 
   function choose(view: "chat" | "jobs") {
