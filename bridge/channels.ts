@@ -151,6 +151,7 @@ export const GIT_STAGING_REVIEW_REFRESH_CHANNEL = "vantor:git:staging-review-ref
 export const GIT_CANCEL_CHANNEL = "vantor:git:cancel";
 
 export const JOBS_LIST_CHANNEL = "vantor:jobs:list";
+export const JOBS_MORE_CHANNEL = "vantor:jobs:more";
 export const JOBS_HISTORY_CHANNEL = "vantor:jobs:history";
 export const JOBS_EVENT_CHANNEL = "vantor:jobs:event";
 

@@ -1,5 +1,5 @@
-import type { Job, JobsPush } from "../common/jobs";
-import { JOBS_EVENT_CHANNEL, JOBS_LIST_CHANNEL } from "./channels";
+import { JOBS_AT_ONCE, type Job, type JobsPush } from "../common/jobs";
+import { JOBS_EVENT_CHANNEL, JOBS_LIST_CHANNEL, JOBS_MORE_CHANNEL } from "./channels";
 import type { BridgeTransport, Operation } from "./operations";
 
 interface JobsFeed {
@@ -19,51 +19,52 @@ function feedOf(transport: BridgeTransport): JobsFeed {
 export const listJobs: Operation<JobsFeed["list"]> = (transport) => feedOf(transport).list;
 export const onJobs: Operation<JobsFeed["listen"]> = (transport) => feedOf(transport).listen;
 
-/** Puts the pushed pieces together again: listeners always get the whole list. */
+/** Puts the pieces together: listeners always get the whole list. */
 function createJobsFeed(transport: BridgeTransport): JobsFeed {
   const listeners: ((jobs: Job[]) => void)[] = [];
-  let jobs: Job[] = [];
-  /** Where each of them stands in the list. */
-  let places = new Map<string, number>();
-
-  function takeAll(all: Job[]) {
-    jobs = all;
-    places = new Map(all.map(({ jobId }, at) => [jobId, at]));
-  }
-
-  function knownJob(id: string): Job[] {
-    const at = places.get(id);
-    return at === undefined ? [] : jobs.slice(at, at + 1);
-  }
+  /** In the list's order. Where nothing stands beside an id, the job itself is still to come. */
+  let jobs = new Map<string, Job | undefined>();
 
   /** False when this page lacks what was pushed before it was there. */
-  function takeNews({ order, changed }: Exclude<JobsPush, Job[]>): boolean {
-    if (order) {
-      const fresh = new Map(changed.map((job) => [job.jobId, job]));
-      takeAll(order.flatMap((id) => fresh.get(id) ?? knownJob(id)));
-      return jobs.length === order.length;
-    }
-    // While an agent works this happens all the time: after years the list is long.
-    jobs = [...jobs];
+  function take(push: JobsPush): boolean {
+    const { order, changed } = Array.isArray(push)
+      ? { order: push.map(({ jobId }) => jobId), changed: push }
+      : push;
+    if (order) jobs = new Map(order.map((id) => [id, jobs.get(id)]));
     for (const job of changed) {
-      const at = places.get(job.jobId);
-      if (at === undefined) return false;
-      jobs[at] = job;
+      if (!jobs.has(job.jobId)) return false;
+      jobs.set(job.jobId, job);
     }
     return true;
   }
 
+  async function whole(): Promise<Job[]> {
+    for (;;) {
+      const missing = [...jobs].flatMap(([id, job]) => (job ? [] : id));
+      if (missing.length === 0) return [...jobs.values()] as Job[];
+      const jobIds = missing.slice(0, JOBS_AT_ONCE);
+      const answer = (await transport.request(JOBS_MORE_CHANNEL, { jobIds })) as Job[];
+      const found = new Map(answer.map((job) => [job.jobId, job]));
+      for (const id of jobIds) {
+        // What was pushed in the meantime is newer.
+        if (!jobs.has(id) || jobs.get(id)) continue;
+        const job = found.get(id);
+        if (job) jobs.set(id, job);
+        else jobs.delete(id);
+      }
+    }
+  }
+
   async function list() {
-    takeAll((await transport.request(JOBS_LIST_CHANNEL, undefined)) as Job[]);
-    return jobs;
+    take((await transport.request(JOBS_LIST_CHANNEL, undefined)) as JobsPush);
+    return whole();
   }
 
-  async function take(push: JobsPush) {
-    if (Array.isArray(push)) takeAll(push);
-    else if (!takeNews(push)) await list();
-    for (const listener of listeners) listener(jobs);
+  async function tell(push: JobsPush) {
+    const all = await (take(push) ? whole() : list());
+    for (const listener of listeners) listener(all);
   }
 
-  transport.listen(JOBS_EVENT_CHANNEL, (push) => void take(push as JobsPush).catch(console.warn));
+  transport.listen(JOBS_EVENT_CHANNEL, (push) => void tell(push as JobsPush).catch(console.warn));
   return { list, listen: (listener) => void listeners.push(listener) };
 }

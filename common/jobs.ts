@@ -93,11 +93,14 @@ export interface Job {
 }
 
 /**
- * The focused project's jobs as they are pushed to the windows: whole at first, then only what is new
- * since the last push, and their order where that has changed. After some months the list is too long
- * to be sent several times a second.
+ * The focused project's jobs as the windows get them: whole at first, then only what is new since the
+ * last push, and their order where that has changed. After some months the list is too long to be sent
+ * several times a second, or at once: the windows then ask for the jobs of which only the order tells.
  */
 export type JobsPush = Job[] | { order?: string[]; changed: Job[] };
+
+/** In one message. While a window takes a longer one, it stands still and gets no other answer. */
+export const JOBS_AT_ONCE = 250;
 
 /** As the windows get it: what led to the end is sent when somebody wants to know. */
 export function listedJob(job: Job): Job {

@@ -19,6 +19,7 @@ const EVENTS_A_JOB = 90;
 const ROUNDS = 3;
 /** Until then all that is stored has been read. */
 const SETTLE_MS = 5000;
+const LOOK_MS = 1000;
 
 const PROJECT = "aaaaaaaa-0000-4000-8000-000000000000";
 const idOf = (kind: string, at: number) =>
@@ -164,8 +165,13 @@ async function measure(home: string) {
     });
   });
   const turnMs = processorTimeOf(app.process.pid) - before;
+  const jobsSilenceMs = await longestSilence(app, async () => {
+    await app.page.click("#agent-view-jobs");
+    await app.page.waitForSelector(".job-card");
+    await app.page.waitForTimeout(LOOK_MS);
+  });
   await app.stop();
-  return { startMs, startSilenceMs, turnMs, turnSilenceMs };
+  return { startMs, startSilenceMs, turnMs, turnSilenceMs, jobsSilenceMs };
 }
 
 const fresh = await prepareHome({ isAllowed: true });
@@ -198,6 +204,7 @@ for (const [label, what, aim] of [
 for (const [label, what] of [
   ["after a start", "startSilenceMs"],
   ["during a turn", "turnSilenceMs"],
+  ["at the first look at Jobs", "jobsSilenceMs"],
 ] as const) {
   const [own, peer] = [median("old", what), median("fresh", what)].map(Math.round);
   console.log(`longest silence ${label}: ${own} ms, fresh ${peer} ms (aim 100 ms)`);

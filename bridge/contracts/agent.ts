@@ -46,7 +46,9 @@ export interface AgentRequests {
   "vantor:agent:dismiss-plan-cta": () => AgentStatus;
 
   /** The focused project's jobs: newest first, each followed by its sub-agents. */
-  "vantor:jobs:list": () => Job[];
+  "vantor:jobs:list": () => JobsPush;
+  /** Those of a long list that did not come with it. Jobs that are gone are left out. */
+  "vantor:jobs:more": (request: { jobIds: string[] }) => Job[];
   /** What happened in a job; nothing where it was not recorded. */
   "vantor:jobs:history": (request: { jobId: string }) => JobEvent[] | null;
 

@@ -1,11 +1,15 @@
 import * as channels from "../../bridge/channels";
 import { isString } from "../../common/checks";
+import { listedJob } from "../../common/jobs";
 import { payload } from "../core/payload";
 import { handle, ignored, passOn } from "../core/requests";
 import type { Services } from "../services";
 import { parseFocusGrant } from "./agent-payloads";
 import { createConversationNews } from "./chats/conversation-news";
 
+const parseMoreJobs = payload("Rejected jobs request", {
+  jobIds: (ids): ids is string[] => Array.isArray(ids) && ids.every(isString),
+});
 const parseJobHistory = payload("Rejected job request", { jobId: isString });
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
@@ -48,6 +52,11 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_DISMISS_PLAN_CTA_CHANNEL, ignored, () => host().dismissPlanCta());
 
   handle(channels.JOBS_LIST_CHANNEL, ignored, services.listJobs);
+  handle(channels.JOBS_MORE_CHANNEL, parseMoreJobs, async ({ jobIds }) => {
+    const asked = new Set(jobIds);
+    const jobs = await requireJobs().all();
+    return jobs.filter(({ jobId }) => asked.has(jobId)).map(listedJob);
+  });
   handle(channels.JOBS_HISTORY_CHANNEL, parseJobHistory, ({ jobId }) =>
     requireJobs().history(jobId),
   );

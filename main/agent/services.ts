@@ -3,7 +3,7 @@ import { quietly } from "../../base/quietly";
 import { createSerialQueue } from "../../base/serial-queue";
 import { AGENT_EVENT_CHANNEL, JOBS_EVENT_CHANNEL } from "../../bridge/channels";
 import type { AgentNotice } from "../../common/agent-events";
-import type { Job } from "../../common/jobs";
+import type { JobsPush } from "../../common/jobs";
 import { type Lazy, lazy } from "../../common/lazy";
 import { existingFolder } from "../projects/root-jail";
 import { vaultFilePath } from "../security/vault-file";
@@ -29,7 +29,7 @@ export interface AgentServices {
   requireAgentHost: Lazy<AgentHost>;
   requireJobs: Lazy<JobsStore>;
   /** The focused project's. Whoever has asked is told of every change. */
-  listJobs(): Promise<Job[]>;
+  listJobs(): Promise<JobsPush>;
   requireComposer: Lazy<ComposerSession>;
   /** Those that are gathered to be sent together. */
   sendAgentEvents(): void;

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { onJobs } from "../../../bridge/jobs-feed";
+import { JOBS_LIST_CHANNEL } from "../../../bridge/channels";
+import { listJobs, onJobs } from "../../../bridge/jobs-feed";
 import type { BridgeTransport } from "../../../bridge/operations";
-import type { Job, JobsPush } from "../../../common/jobs";
+import { JOBS_AT_ONCE, type Job, type JobsPush } from "../../../common/jobs";
 import { jobsForProject } from "./job-changes";
 import { createJobsPublisher } from "./jobs-publisher";
 
@@ -38,11 +39,39 @@ test("every window has the whole list, though only news are sent", async () => {
   expect(sizes).toEqual([2, 0, 1, 1, 0, 2, 1, 3]);
 });
 
-function createPage(list: () => Job[]) {
+test("a long list comes in parts, and what changes meanwhile is in it", async () => {
+  const publisher = createJobsPublisher();
+  const old = Array.from({ length: 3 * JOBS_AT_ONCE }, (_, at) => job(`${at}`));
+  const changed = (jobs: Job[], id: string) =>
+    jobs.map((each) => (each.jobId === id ? { ...each, title: "changed" } : each));
+  let jobs = old;
+  const messages: number[] = [];
+  const page = createPage((asked) => {
+    if (!asked) return publisher.list(jobs, "one");
+    messages.push(asked.length);
+    const answer = jobs.filter(({ jobId }) => asked.includes(jobId));
+    if (messages.length > 1) return answer;
+    // One changes that is on its way, one that is still to come, and one is gone.
+    jobs = changed(changed(jobs, asked[0] ?? ""), "0").filter(({ jobId }) => jobId !== "1");
+    page.push(publisher.news(jobs, "one") ?? []);
+    return answer;
+  });
+  const listed = await page.list();
+  expect(listed).toEqual(jobsForProject(jobs, "one"));
+  expect(listed.filter(({ title }) => title === "changed")).toHaveLength(2);
+  expect(Math.max(...messages)).toBe(JOBS_AT_ONCE);
+
+  page.push(publisher.news(jobs, "other") ?? []);
+  page.push(publisher.news(jobs, "one") ?? []);
+  await expect.poll(page.shown).toEqual(listed);
+});
+
+function createPage(answer: (jobIds?: string[]) => JobsPush) {
   let listener: (push: unknown) => void = () => undefined;
   let shown: Job[] = [];
   const transport = {
-    request: async () => list(),
+    request: async (channel: string, payload: { jobIds: string[] }) =>
+      answer(channel === JOBS_LIST_CHANNEL ? undefined : payload.jobIds),
     listen(_channel: string, heard: typeof listener) {
       listener = heard;
     },
@@ -50,5 +79,9 @@ function createPage(list: () => Job[]) {
   onJobs(transport)((jobs) => {
     shown = jobs;
   });
-  return { push: (push: JobsPush) => listener(push), shown: () => shown };
+  return {
+    push: (push: JobsPush) => listener(push),
+    shown: () => shown,
+    list: listJobs(transport),
+  };
 }
