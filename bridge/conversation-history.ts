@@ -7,15 +7,20 @@ import type {
 import { AGENT_HISTORY_CHANNEL } from "./channels";
 import type { Operation } from "./operations";
 
-/** With `openChatOnly`, the turns of other chats may be missing: they can be too many to wait for. */
-type ReadHistory = (options?: { openChatOnly: boolean }) => Promise<ConversationHistory>;
+interface HistorySoFar extends ConversationHistory {
+  /** The turns of some chats are still to come. Those of the open one are here. */
+  more?: true;
+}
+
+/** With `inParts`, each call answers what has come by then: all of it can be too much at once. */
+type ReadHistory = (options?: { inParts: boolean }) => Promise<HistorySoFar>;
 
 /** The whole history each time, of which only what is new crosses over, piece by piece. */
 export const conversationHistory: Operation<ReadHistory> = (transport) => {
   let known = new Map<string, ConversationView>();
   let revisions: KnownConversations = {};
 
-  const read: ReadHistory = async ({ openChatOnly } = { openChatOnly: false }) => {
+  const read: ReadHistory = async ({ inParts } = { inParts: false }) => {
     const atRequest = known;
     const answer = await transport.request(AGENT_HISTORY_CHANNEL, revisions);
     const { conversations, more, ...others } = answer as ConversationNews;
@@ -35,7 +40,9 @@ export const conversationHistory: Operation<ReadHistory> = (transport) => {
     });
     known = new Map(whole.map((conversation) => [conversation.id, conversation]));
     revisions = Object.fromEntries(Object.entries(has).filter(([id]) => known.has(id)));
-    return more && !openChatOnly ? read() : { ...others, conversations: whole };
+    const soFar = { ...others, conversations: whole };
+    if (!more) return soFar;
+    return inParts ? { ...soFar, more } : read();
   };
   return read;
 };

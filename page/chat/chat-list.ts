@@ -62,11 +62,17 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
     rail.observe(chats.map(railRow), panel.current?.id);
     const found = chats
       .filter((chat) => query === "" || summaryOf(chat).toLowerCase().includes(query))
-      .map((chat) => ({ chat, projects: filter.matches(chat) }))
-      .filter(({ projects }) => projects.length > 0)
-      .sort((a, b) => compareChats(a.chat, b.chat));
-    const shown = found.slice(0, maxRows);
-    isCut = found.length > maxRows;
+      .sort(compareChats);
+    const shown: { chat: ChatState; projects: readonly ChatProject[] }[] = [];
+    isCut = false;
+    // To tell whose a chat is, all of it may have to be read: only as many are as there is room for.
+    for (const chat of found) {
+      const projects = filter.matches(chat);
+      if (projects.length === 0) continue;
+      isCut = shown.length === maxRows;
+      if (isCut) break;
+      shown.push({ chat, projects });
+    }
 
     const now = new Date();
     let day = "";

@@ -43,8 +43,9 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
   /** Right after the start, most of what was said there may still be on its way. */
   const changeTo = (conversationId: string) =>
     change(async () => {
-      await history.whenRead();
-      return vantor.agent.openChat({ conversationId });
+      const status = await vantor.agent.openChat({ conversationId });
+      await history.openChatRead();
+      return status;
     });
 
   async function open(chat: ChatState): Promise<void> {

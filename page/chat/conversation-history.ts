@@ -34,12 +34,13 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     return lastRun;
   }
 
+  /** After a year there is much to read. It comes in parts, and the window never stands still for long. */
   async function update() {
     await shown;
     const begun = new Map(panel.chats.map((chat) => [chat, chat.course.begun]));
     const atStart = isFirst;
-    const history = await vantor.agent.history({ openChatOnly: atStart });
-    const { activeId, conversations, problem } = history;
+    const history = await vantor.agent.history({ inParts: true });
+    const { activeId, conversations, problem, more = false } = history;
     panel.historyProblem = problem ?? "";
     isFirst = false;
     const ended: RailRow[] = [];
@@ -63,12 +64,12 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
       if (isGone && chat !== panel.current) chat.listed = false;
     }
     hooks.primeRail(ended);
-    isWhole = !atStart;
+    isWhole = !more;
     if (atStart) {
       if (activeId !== null) hooks.show(chatFor(panel, activeId));
       shown = new Promise((settle) => requestIdleCallback(settle, { timeout: 1000 }));
-      reconcileHistory().catch(() => undefined);
     }
+    if (more) reconcileHistory().catch(() => undefined);
     hooks.redraw();
   }
 
@@ -138,10 +139,11 @@ export function createHistorySync(panel: PanelState, hooks: HistoryHooks) {
     hooks.redraw();
   }
 
-  /** Settles when what was said in every chat is here. */
-  const whenRead = () => lastRun.catch(() => undefined);
+  /** Settles when all that was said in the open chat is here: its part comes before the others. */
+  const openChatRead = async () =>
+    isWhole ? undefined : reconcileHistory().catch(() => undefined);
 
-  return { reconcileHistory, whenRead, syncChatFromLedger, nameTurn: findMessage };
+  return { reconcileHistory, openChatRead, syncChatFromLedger, nameTurn: findMessage };
 }
 
 /**

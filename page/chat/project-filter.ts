@@ -19,12 +19,18 @@ export const CHAT_PROJECT_COLORS = [
   { dark: "#e6e6e6", light: "#7d7d7d" },
 ] as const;
 
-type Claims = { text: string; projects: readonly ChatProject[]; ids: Set<string> };
+/** Which names a chat's text holds, of those that were looked for. */
+interface Reading {
+  text: string;
+  found: Map<string, boolean>;
+  /** The same for the beginning of the text, up to a length. */
+  earlier?: { length: number; found: Map<string, boolean> } | undefined;
+}
 
 /** Which projects' chats are listed, and which chats are theirs. */
 export function createProjectFilter() {
   const colors = new Map<string, number>();
-  const claims = new WeakMap<ChatState, Claims>();
+  const readings = new WeakMap<ChatState, Reading>();
   let roots: readonly ChatProject[] = [];
   const selected = new Set<string>();
 
@@ -35,19 +41,27 @@ export function createProjectFilter() {
     colors.set(id, free >= 0 ? free : colors.size % CHAT_PROJECT_COLORS.length);
   }
 
-  /** The projects that the chat names. A growing chat is read on from where it was read before. */
-  function mentioned(chat: ChatState): Set<string> {
+  function readingOf(chat: ChatState): Reading {
     const { membershipText: text } = chat;
-    const known = claims.get(chat);
-    if (known?.text === text && known.projects === roots) return known.ids;
-    const goesOn = known?.projects === roots && text.startsWith(known.text);
-    const ids = new Set(goesOn ? known.ids : []);
-    const from = goesOn ? known.text.length : 0;
-    for (const { id, name } of roots) {
-      if (!ids.has(id) && mentionsProject(text, name, from)) ids.add(id);
-    }
-    claims.set(chat, { text, projects: roots, ids });
-    return ids;
+    const last = readings.get(chat);
+    if (last?.text === text) return last;
+    const goesOn = last && text.startsWith(last.text);
+    const earlier = goesOn ? { length: last.text.length, found: last.found } : undefined;
+    const reading = { text, found: new Map(), earlier };
+    readings.set(chat, reading);
+    return reading;
+  }
+
+  /** After a year the chats are long: each is read once for a name, and on from there when it grows. */
+  function names(chat: ChatState, name: string): boolean {
+    const { text, found, earlier } = readingOf(chat);
+    const known = found.get(name);
+    if (known !== undefined) return known;
+    const before = earlier?.found.get(name);
+    const from = before === undefined ? 0 : earlier?.length;
+    const isNamed = before || mentionsProject(text, name, from);
+    found.set(name, isNamed);
+    return isNamed;
   }
 
   return {
@@ -77,14 +91,13 @@ export function createProjectFilter() {
     /** The selected projects whose list shows the chat. */
     matches(chat: ChatState): ChatProject[] {
       const own = chat.projectId ?? chat.provisionalProjectId;
-      const named = mentioned(chat);
-      return roots.filter(({ id }) => selected.has(id) && (id === own || named.has(id)));
+      return roots.filter(({ id, name }) => selected.has(id) && (id === own || names(chat, name)));
     },
   };
 }
 
-const names = lazy(() => new Intl.Collator(undefined, { sensitivity: "base" }));
+const collator = lazy(() => new Intl.Collator(undefined, { sensitivity: "base" }));
 
 function compareProjects(one: ChatProject, other: ChatProject) {
-  return names().compare(one.name, other.name) || (one.id < other.id ? -1 : 1);
+  return collator().compare(one.name, other.name) || (one.id < other.id ? -1 : 1);
 }

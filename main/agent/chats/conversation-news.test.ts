@@ -87,7 +87,7 @@ const agent = (text: string, more: Partial<ConversationTurn> = {}): Conversation
 
 test("a long history comes in pieces, and the open chat doesn't wait for them", async () => {
   const { host, read, sent } = await openLongHistory();
-  const { activeId, conversations } = await read({ openChatOnly: true });
+  const { activeId, conversations } = await read({ inParts: true });
   expect(conversations.map(({ turns }) => turns.length)).toEqual([2, 2, 2, 2, 2, 2, 0, 2]);
   expect(activeId).toBe(conversations[7]?.id);
   expect(await read()).toEqual(await host.history());
@@ -105,7 +105,7 @@ test("a chat comes with its turns also when the user leaves it while answers cro
   const first = read();
   await expect.poll(() => sent).toHaveLength(1);
   await host.openChat({ conversationId: next });
-  const second = read({ openChatOnly: true });
+  const second = read({ inParts: true });
   await expect.poll(() => sent).toHaveLength(2);
   arrive();
   const whole = await host.history();
@@ -125,8 +125,8 @@ test("a long chat that goes on and on doesn't keep the others back", async () =>
   await send("ask", { say: "Hello" });
   await settled();
   await host.openChat({ conversationId });
-  await read({ openChatOnly: true });
+  await read({ inParts: true });
   await send("ask", { say: "More" });
   await settled();
-  expect(await read({ openChatOnly: true })).toEqual(await host.history());
+  expect(await read({ inParts: true })).toEqual(await host.history());
 });
