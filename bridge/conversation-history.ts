@@ -2,7 +2,6 @@ import type {
   ConversationHistory,
   ConversationNews,
   ConversationView,
-  KnownConversations,
 } from "../common/conversations";
 import { AGENT_HISTORY_CHANNEL } from "./channels";
 import type { Operation } from "./operations";
@@ -18,31 +17,32 @@ type ReadHistory = (options?: { inParts: boolean }) => Promise<HistorySoFar>;
 /** The whole history each time, of which only what is new crosses over, piece by piece. */
 export const conversationHistory: Operation<ReadHistory> = (transport) => {
   let known = new Map<string, ConversationView>();
-  let revisions: KnownConversations = {};
+  let lastAnswerId: number | undefined;
+  let lastRead: Promise<unknown> = Promise.resolve();
 
-  const read: ReadHistory = async ({ inParts } = { inParts: false }) => {
-    const atRequest = known;
-    const answer = await transport.request(AGENT_HISTORY_CHANNEL, revisions);
-    const { conversations, more, ...others } = answer as ConversationNews;
-    const has = { ...revisions };
-    const whole = conversations.flatMap((each) => {
-      if (!("turns" in each)) return known.get(each.id) ?? [];
-      const { revision, unchanged = 0, ...conversation } = each;
-      const earlier = atRequest.get(each.id)?.turns.slice(0, unchanged) ?? [];
-      conversation.turns = [...earlier, ...each.turns];
-      // When answers to two questions cross, one may lack turns that the other has brought already.
-      if (revision === undefined) {
-        has[each.id] ??= 0;
-        return known.get(each.id) ?? [conversation];
-      }
-      has[each.id] = revision;
-      return [conversation];
-    });
-    known = new Map(whole.map((conversation) => [conversation.id, conversation]));
-    revisions = Object.fromEntries(Object.entries(has).filter(([id]) => known.has(id)));
-    const soFar = { ...others, conversations: whole };
-    if (!more) return soFar;
-    return inParts ? { ...soFar, more } : read();
+  async function readOn(): Promise<HistorySoFar> {
+    const answer = await transport.request(AGENT_HISTORY_CHANNEL, lastAnswerId);
+    const { answerId, order, changed, more, ...others } = answer as ConversationNews;
+    for (const { unchanged = 0, ...conversation } of changed) {
+      const earlier = known.get(conversation.id)?.turns.slice(0, unchanged) ?? [];
+      conversation.turns = [...earlier, ...conversation.turns];
+      known.set(conversation.id, conversation);
+    }
+    if (order) known = new Map(order.map((id) => [id, known.get(id) as ConversationView]));
+    lastAnswerId = answerId;
+    return { ...others, conversations: [...known.values()], ...(more && { more }) };
+  }
+
+  /** Each answer goes on from the one before it. */
+  function readNext(): Promise<HistorySoFar> {
+    const next = lastRead.then(readOn, readOn);
+    lastRead = next;
+    return next;
+  }
+
+  return async ({ inParts } = { inParts: false }) => {
+    let soFar = await readNext();
+    while (soFar.more && !inParts) soFar = await readNext();
+    return soFar;
   };
-  return read;
 };

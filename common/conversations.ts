@@ -43,21 +43,21 @@ export interface ConversationHistory {
   problem?: string;
 }
 
-/** Chat id to the revision of it that the page has; 0 where it has all but the turns. */
-export type KnownConversations = Record<string, number>;
-
 /** A chat that is new to the page, or has changed. */
 interface ConversationUpdate extends ConversationView {
-  revision?: number;
-  /** So many turns at the beginning are as they were in the page's revision, and are left out. */
+  /** So many turns at the beginning are as the page has them, and are left out. */
   unchanged?: number;
 }
 
-/** The history as it is sent: a chat that the page has already comes without its content. */
+/** The history as it is sent: what is new since an earlier answer to the same page. */
 export interface ConversationNews {
+  /** The page names it in its next question. */
+  answerId: number;
   activeId: string | null;
   problem?: string;
-  /** There was no room for the turns of some chats. Those have no revision, and come next time. */
+  /** There was no room for the turns of some chats. Those come next time. */
   more: boolean;
-  conversations: (ConversationUpdate | { id: string })[];
+  /** Of the chats' ids. Missing when it is as before. */
+  order?: string[];
+  changed: ConversationUpdate[];
 }

@@ -86,10 +86,10 @@ export async function openChatStage({
     "vantor:composer:list": () => main.attachments,
     "vantor:composer:thumbnail": () => [],
   };
-  /** All turns of a chat are there, and the page has to know it. */
   const asNews = async (history: unknown) => {
     const { conversations, ...rest } = (await history) as ConversationHistory;
-    return { ...rest, conversations: conversations.map((each) => ({ ...each, revision: 1 })) };
+    const order = conversations.map(({ id }) => id);
+    return { ...rest, answerId: 1, more: false, order, changed: conversations };
   };
   const answers = new Proxy(
     {},

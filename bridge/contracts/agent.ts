@@ -13,14 +13,14 @@ import type {
   CompletionRequest,
   CompletionRow,
 } from "../../common/composer";
-import type { ConversationNews, KnownConversations } from "../../common/conversations";
+import type { ConversationNews } from "../../common/conversations";
 import type { Job, JobEvent, JobsPush } from "../../common/jobs";
 import type { PlanAction, PlanPreview } from "../../common/plans";
 
 export interface AgentRequests {
   "vantor:agent:status": () => AgentStatus;
   "vantor:agent:workspace": () => AgentWorkspaceContext;
-  "vantor:agent:history": (known?: KnownConversations) => ConversationNews;
+  "vantor:agent:history": (lastAnswerId?: number) => ConversationNews;
   "vantor:agent:focusGrant": (request: { rootId: string }) => AgentStatus;
   /** Back to the primary project. */
   "vantor:agent:clearFocus": () => AgentStatus;

@@ -20,11 +20,11 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
   handle(channels.AGENT_WORKSPACE_CHANNEL, ignored, () => host().workspace());
   const whatIsNew = createConversationNews();
-  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (known) => {
+  handle(channels.AGENT_HISTORY_CHANNEL, passOn, async (lastAnswerId) => {
     const history = await host().history();
     // Lines that came after the history that holds them would be shown twice.
     services.sendAgentEvents();
-    return whatIsNew(history, known);
+    return whatIsNew(history, lastAnswerId);
   });
 
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {

@@ -16,11 +16,10 @@ function readerOf(history: () => Promise<ConversationHistory>) {
   const sent: number[] = [];
   const turnsSent: number[] = [];
   const road = { isClear: Promise.resolve() };
-  const request = async (_channel: string, known: unknown): Promise<ConversationNews> => {
-    const news = whatIsNew(await history(), known);
-    const changed = news.conversations.flatMap((each) => ("turns" in each ? each : []));
-    sent.push(changed.length);
-    turnsSent.push(changed.reduce((sum, { turns }) => sum + turns.length, 0));
+  const request = async (_channel: string, lastAnswerId: unknown): Promise<ConversationNews> => {
+    const news = whatIsNew(await history(), lastAnswerId);
+    sent.push(news.changed.length);
+    turnsSent.push(news.changed.reduce((sum, { turns }) => sum + turns.length, 0));
     await road.isClear;
     return structuredClone(news);
   };
@@ -36,7 +35,7 @@ async function openHistory() {
 /** Too long for one answer; the last chat is open. */
 async function openLongHistory() {
   const stage = await openHistory();
-  for (let chat = 0; chat < 8; chat += 1) {
+  for (let chat = 0; chat < 4; chat += 1) {
     stage.host.newChat();
     await stage.send("ask", { lines: 2000 });
     await stage.settled();
@@ -88,15 +87,15 @@ const agent = (text: string, more: Partial<ConversationTurn> = {}): Conversation
 test("a long history comes in pieces, and the open chat doesn't wait for them", async () => {
   const { host, read, sent } = await openLongHistory();
   const { activeId, conversations } = await read({ inParts: true });
-  expect(conversations.map(({ turns }) => turns.length)).toEqual([2, 2, 2, 2, 2, 2, 0, 2]);
-  expect(activeId).toBe(conversations[7]?.id);
+  expect(conversations.map(({ turns }) => turns.length)).toEqual([2, 2, 0, 2]);
+  expect(activeId).toBe(conversations[3]?.id);
   expect(await read()).toEqual(await host.history());
-  expect(sent).toEqual([8, 1]);
+  expect(sent).toEqual([4, 1]);
 });
 
-test("a chat comes with its turns also when the user leaves it while answers cross", async () => {
+test("a chat comes with its turns also when the user leaves it while an answer is on its way", async () => {
   const { host, read, road, sent } = await openLongHistory();
-  const [left, next] = (await host.history()).conversations.slice(6).map(({ id }) => id);
+  const [left, next] = (await host.history()).conversations.slice(2).map(({ id }) => id);
   let arrive = () => {};
   road.isClear = new Promise((resolve) => {
     arrive = resolve;
@@ -106,7 +105,6 @@ test("a chat comes with its turns also when the user leaves it while answers cro
   await expect.poll(() => sent).toHaveLength(1);
   await host.openChat({ conversationId: next });
   const second = read({ inParts: true });
-  await expect.poll(() => sent).toHaveLength(2);
   arrive();
   const whole = await host.history();
   expect(await first).toEqual(whole);

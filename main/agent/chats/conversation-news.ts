@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../../common/checks";
+import { isDeepStrictEqual } from "node:util";
 import type {
   ConversationHistory,
   ConversationNews,
@@ -7,7 +7,10 @@ import type {
 } from "../../../common/conversations";
 
 /** Of texts in one answer, in characters. While the page receives more, it stands still. */
-const ROOM = 0x80000;
+const ROOM = 0x20000;
+
+/** In place of a revision: the page has all but the turns. */
+const WITHOUT_TURNS = 0;
 
 interface Revision {
   number: number;
@@ -16,14 +19,20 @@ interface Revision {
   before?: { number: number; sameTurns: number };
 }
 
+/** Pages that ask again. Whichever is forgotten gets everything anew. */
+const MAX_PAGES = 20;
+
 /**
  * The page asks for the history after every turn. After some months that is more than can be sent
- * each time, so that chats which the page has already are only named, one that goes on comes without
+ * each time, so that chats which the page has already are left out, one that goes on comes without
  * its earlier turns, and the others come in several answers, the open one first.
  */
 export function createConversationNews() {
   let latest = new Map<string, Revision>();
+  /** The highest number that was given to a revision or an answer. */
   let last = 0;
+  /** Which revision of each chat a page has since the answer. */
+  const answers = new Map<number, Map<string, number>>();
 
   function revisionOf(conversation: ConversationView): Revision {
     const known = latest.get(conversation.id);
@@ -34,30 +43,38 @@ export function createConversationNews() {
     return { number: last, conversation, before: { number: known.number, sameTurns } };
   }
 
-  return (history: ConversationHistory, known: unknown): ConversationNews => {
+  return (history: ConversationHistory, lastAnswerId: unknown): ConversationNews => {
     const { activeId, conversations, ...others } = history;
-    const pageHas = new Map(isPlainObject(known) ? Object.entries(known) : []);
+    const pageHas = answers.get(Number(lastAnswerId)) ?? new Map<string, number>();
+    answers.delete(Number(lastAnswerId));
     latest = new Map(conversations.map((each) => [each.id, revisionOf(each)]));
     let room = ROOM;
-    let more = false;
-    const news = [...latest.values()].map(({ number: revision, conversation, before }) => {
+    const now = new Map<string, number>();
+    const changed = [...latest.values()].flatMap(({ number, conversation, before }) => {
       const { id, turns } = conversation;
-      const had = pageHas.get(id) || undefined;
-      if (had === revision) return { id };
+      const had = pageHas.get(id);
+      now.set(id, number);
+      if (had === number) return [];
       if (before && had === before.number) {
         const unchanged = before.sameTurns;
-        return { ...conversation, revision, unchanged, turns: turns.slice(unchanged) };
+        return { ...conversation, unchanged, turns: turns.slice(unchanged) };
       }
       // A chat that has only changed takes no room: one that always changes would take it for ever.
-      if (had !== undefined) return { ...conversation, revision, turns: [...turns] };
+      if (had) return { ...conversation, turns: [...turns] };
       if (id !== activeId && room <= 0) {
-        more = true;
-        return pageHas.has(id) ? { id } : { ...conversation, turns: [] };
+        now.set(id, WITHOUT_TURNS);
+        return had === undefined ? { ...conversation, turns: [] } : [];
       }
       for (const { text } of turns) room -= text.length;
-      return { ...conversation, revision, turns: [...turns] };
+      return { ...conversation, turns: [...turns] };
     });
-    return { ...others, activeId, more, conversations: news };
+    last += 1;
+    answers.set(last, now);
+    for (const id of [...answers.keys()].slice(0, -MAX_PAGES)) answers.delete(id);
+    const order = [...now.keys()];
+    const isSameOrder = isDeepStrictEqual(order, [...pageHas.keys()]);
+    const more = [...now.values()].includes(WITHOUT_TURNS);
+    return { answerId: last, ...others, activeId, more, ...(!isSameOrder && { order }), changed };
   };
 }
 
