@@ -85,9 +85,14 @@ export const MCP_SERVICES: readonly McpCatalogService[] = [
     ...agentInterface("code", ["search"]),
     "read:all:twg",
     "write:all:twg",
-    ...["goals", "projects", "bitbucket", "loom", "talent", "teams", "artifacts", "focus"].flatMap(
-      (product) => agentInterface(product),
-    ),
+    ...agentInterface("goals"),
+    ...agentInterface("projects"),
+    ...agentInterface("bitbucket"),
+    ...agentInterface("loom"),
+    ...agentInterface("talent"),
+    ...agentInterface("teams"),
+    ...agentInterface("artifacts"),
+    ...agentInterface("focus"),
   ]),
 ];
 

@@ -74,12 +74,13 @@ const lookFor = createFolderProbe((path) => lstat(path));
 /** Where people keep things, as far as it exists. */
 export async function usualPlaces(): Promise<{ name: string; path: string }[]> {
   const home = homedir();
+  const atHome = (name: string) => ({ name, path: join(home, name) });
   const places = [
     { name: "Home", path: home },
-    ...["Desktop", "Documents", "Downloads", "Projects"].map((name) => ({
-      name,
-      path: join(home, name),
-    })),
+    atHome("Desktop"),
+    atHome("Documents"),
+    atHome("Downloads"),
+    atHome("Projects"),
     { name: "Computer", path: resolve("/") },
   ];
   const present = await Promise.all(

@@ -13,9 +13,12 @@ const PYTHON_IMPORTS = [/^\s*(?:from\s+([\w.]+)\s+import|import\s+([\w.]+))/];
 const CSHARP_IMPORTS = [/^\s*using\s+([\w.]+)\s*;/];
 
 const FORMS = new Map<string, readonly RegExp[]>([
-  ...[".ts", ".tsx", ".js", ".jsx", ".mjs", ".cjs"].map(
-    (extension) => [extension, SCRIPT_IMPORTS] as const,
-  ),
+  [".ts", SCRIPT_IMPORTS],
+  [".tsx", SCRIPT_IMPORTS],
+  [".js", SCRIPT_IMPORTS],
+  [".jsx", SCRIPT_IMPORTS],
+  [".mjs", SCRIPT_IMPORTS],
+  [".cjs", SCRIPT_IMPORTS],
   [".py", PYTHON_IMPORTS],
   [".cs", CSHARP_IMPORTS],
 ]);

@@ -47,7 +47,10 @@ test("keeps what is about the project's own files, each once, counted from 0", a
     "a.ts:1:1: error: kept",
     "a.ts:1:1: error: kept",
     `${root}/b.ts:7: warning: kept as well`,
-    ...["../../outside.ts", "../link.ts", "missing.ts", "src"].map((path) => `${path}:1: error: x`),
+    "../../outside.ts:1: error: x",
+    "../link.ts:1: error: x",
+    "missing.ts:1: error: x",
+    "src:1: error: x",
   ];
   const place = { projectId: "p", root, cwd: join(root, "web") };
   const found = await validateTaskDiagnostics(parse(lines.join("\n")), place);

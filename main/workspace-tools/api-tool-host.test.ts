@@ -96,6 +96,8 @@ test("offers what the turn may do", async () => {
   });
 });
 
+const newFile = (path: string) => ({ path, content: "", expected_sha256: "missing" });
+
 test.each<[string, unknown]>([
   ["workspace_read_file", { path: "a", max_bytes: 1_048_576 }],
   ["workspace_read_file", { path: "a", further: 1 }],
@@ -103,12 +105,15 @@ test.each<[string, unknown]>([
   ["workspace_find_files", { query: "a", max_results: 0 }],
   ["workspace_search", { query: "a", file_types: Array(65).fill("ts") }],
   ["workspace_move_file", []],
-  ...["/a", "a/../b", "c:\\a", "a//b", "aux.txt", "a ", "a.", "a\n", "b?"].map(
-    (path): [string, unknown] => [
-      "workspace_write_file",
-      { path, content: "", expected_sha256: "missing" },
-    ],
-  ),
+  ["workspace_write_file", newFile("/a")],
+  ["workspace_write_file", newFile("a/../b")],
+  ["workspace_write_file", newFile("c:\\a")],
+  ["workspace_write_file", newFile("a//b")],
+  ["workspace_write_file", newFile("aux.txt")],
+  ["workspace_write_file", newFile("a ")],
+  ["workspace_write_file", newFile("a.")],
+  ["workspace_write_file", newFile("a\n")],
+  ["workspace_write_file", newFile("b?")],
   ["workspace_write_file", { path: "a", content: "\0", expected_sha256: "missing" }],
   ["workspace_write_file", { path: "a", content: "", expected_sha256: "MISSING" }],
 ])("%s refuses %o", async (tool, input) => {

@@ -44,8 +44,17 @@ test("a problem says where it is and who has found it", () => {
 });
 
 test.each([
-  ...["src/a.ts", "./a.ts", "a..b"].map((path) => [path, true] as const),
-  ...["", "/a", "a//b", "../a", "a/..", "a\\b", "C:a", "a\0"].map((path) => [path, false] as const),
+  ["src/a.ts", true],
+  ["./a.ts", true],
+  ["a..b", true],
+  ["", false],
+  ["/a", false],
+  ["a//b", false],
+  ["../a", false],
+  ["a/..", false],
+  ["a\\b", false],
+  ["C:a", false],
+  ["a\0", false],
 ])("whether %j may be opened: %s", (path, expected) => {
   expect(isProblemPath(path)).toBe(expected);
 });

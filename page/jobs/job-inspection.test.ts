@@ -51,9 +51,10 @@ test("memory objects count once and keep their warnings", () => {
   expect(section(job({ memoryContext }), "Memory")).toEqual([
     "Automatic lookup  supplied",
     "Context injected  1 objects / 1.2k est. tokens",
-    ...["Queries", "Objects read", "Relationships", "Objects written"].map(
-      (label) => `${label}  Not recorded`,
-    ),
+    "Queries  Not recorded",
+    "Objects read  Not recorded",
+    "Relationships  Not recorded",
+    "Objects written  Not recorded",
     "Memory / note: Door password · primary agent · verify current source",
     "Memory / note: Door password · primary agent · verify current source",
     "Candidates  5",

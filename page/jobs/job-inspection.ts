@@ -107,9 +107,10 @@ function memoryLines(memory: MemoryContext | undefined) {
   return [
     `Automatic lookup  ${status}`,
     `Context injected  ${injected(memory)}`,
-    ...["Queries", "Objects read", "Relationships", "Objects written"].map(
-      (label) => `${label}  ${UNKNOWN}`,
-    ),
+    `Queries  ${UNKNOWN}`,
+    `Objects read  ${UNKNOWN}`,
+    `Relationships  ${UNKNOWN}`,
+    `Objects written  ${UNKNOWN}`,
     ...(memory ? memoryDetails(memory) : []),
   ];
 }

@@ -191,10 +191,16 @@ function providerCard(name: string, buttons: string, others = "") {
   const id = `provider-${name}`;
   return [
     `#${id}`,
-    ...["toggle", ...buttons.split(" ")].map((part) => `button#${id}-${part}`),
-    ...["body", "state", "auth", "detail", ...others.split(" ").filter(Boolean)].map(
-      (part) => `#${id}-${part}`,
-    ),
+    `button#${id}-toggle`,
+    ...buttons.split(" ").map((part) => `button#${id}-${part}`),
+    `#${id}-body`,
+    `#${id}-state`,
+    `#${id}-auth`,
+    `#${id}-detail`,
+    ...others
+      .split(" ")
+      .filter(Boolean)
+      .map((part) => `#${id}-${part}`),
   ];
 }
 

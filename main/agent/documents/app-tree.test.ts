@@ -273,7 +273,9 @@ test("Vantor's own skills come back, and the user's changes to them stay", async
     { path: join(folder, "app"), attribution: "Project · App" },
   ]);
   expect(skills.map(({ name, detail }) => `${name}: ${detail}`)).toEqual([
-    ...["closeout", "continue", "orient"].map((name) => `vantor-${name}: skill · Global`),
+    "vantor-closeout: skill · Global",
+    "vantor-continue: skill · Global",
+    "vantor-orient: skill · Global",
     "d: skill · Project · App",
   ]);
 });

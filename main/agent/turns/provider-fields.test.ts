@@ -79,7 +79,9 @@ test("a Claude turn that may write gets Vantor's tools without the agent's own q
       deleteAllowed: false,
       moveAllowed: false,
       workspaceMoveTitles: [
-        ...["workspace_move_file", "workspace_write_external_file", "vantor_ssh"].map(title),
+        title("workspace_move_file"),
+        title("workspace_write_external_file"),
+        title("vantor_ssh"),
       ],
       browserControlTitles: [title("vantor_browser_control")],
     },

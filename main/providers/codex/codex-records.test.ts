@@ -10,7 +10,10 @@ test("takes models from a page as they may be shown", () => {
     models: [
       { id: "gpt-5.5", displayName: "GPT\n5.5", supportedReasoningEfforts: ["low", "low", "sk-x"] },
       { model: "gpt-oss-120b", name: "See https://example.com" },
-      ...["gpt-3.5-turbo", "Bearer", "a b", 7].map((id) => ({ id })),
+      { id: "gpt-3.5-turbo" },
+      { id: "Bearer" },
+      { id: "a b" },
+      { id: 7 },
       null,
     ],
     nextCursor: "null",
