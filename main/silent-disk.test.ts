@@ -6,7 +6,7 @@ import { liveValue } from "../test/made-up-secrets";
 import { temporaryFolder } from "../test/temporary-folder";
 import { projectFiles } from "./agent/composer/composer-completions";
 import { scanProject } from "./agent/documents/project-scan";
-import { createMemoryDocumentScan } from "./memory/document-scan";
+import { createMemoryDocumentScan } from "./memory/documents/document-scan";
 import { createQuickOpen } from "./projects/quick-open";
 import { watchTree } from "./projects/tree-watch";
 import { scanFolder } from "./security/folder-scan";

@@ -1,7 +1,7 @@
 import type { Services } from "../services";
-import { registerMemoryDocumentRequests } from "./document-requests";
-import { registerMemoryEngineRequests } from "./engine-requests";
-import { registerHostedMemoryRequests } from "./hosted-requests";
+import { registerMemoryDocumentRequests } from "./documents/document-requests";
+import { registerMemoryEngineRequests } from "./engine/engine-requests";
+import { registerHostedMemoryRequests } from "./hosted/hosted-requests";
 
 /** Registers every request channel of this subsystem. */
 export function registerMemoryRequests(services: Services): void {

@@ -1,7 +1,10 @@
 import type { ReadyServices, Services } from "../services";
-import { createMemoryDocumentServices, type MemoryDocumentServices } from "./document-services";
-import { createMemoryEngineServices, type MemoryEngineServices } from "./engine-services";
-import { createHostedMemoryServices, type HostedMemoryServices } from "./hosted-services";
+import {
+  createMemoryDocumentServices,
+  type MemoryDocumentServices,
+} from "./documents/document-services";
+import { createMemoryEngineServices, type MemoryEngineServices } from "./engine/engine-services";
+import { createHostedMemoryServices, type HostedMemoryServices } from "./hosted/hosted-services";
 
 export interface MemoryServices
   extends MemoryEngineServices,

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
-import { createQuorleBridge } from "../../main/memory/engine-bridge";
+import { createQuorleBridge } from "../../main/memory/engine/engine-bridge";
 import { temporaryFolder } from "../temporary-folder";
 
 const packages = join(import.meta.dirname, "quorle-engine");

@@ -1,0 +1,43 @@
+import {
+  MEMORY_BROWSE_CHANNEL,
+  MEMORY_GRAPH_SESSION_GET_CHANNEL,
+  MEMORY_GRAPH_SESSION_SET_CHANNEL,
+  MEMORY_OPEN_CHANNEL,
+} from "../../../bridge/channels";
+import { isPlainObject, isString } from "../../../common/checks";
+import { handle, ignored } from "../../core/requests";
+import type { Services } from "../../services";
+import type { DocumentName } from "./document-body";
+import { parseMemoryGraphSession } from "./graph-session";
+
+const QUERY_CAP = 512;
+
+export function registerMemoryDocumentRequests(services: Services): void {
+  handle(MEMORY_BROWSE_CHANNEL, browseQuery, services.browseActiveMemory);
+  handle(MEMORY_OPEN_CHANNEL, openRequest, async (request) => ({
+    body: await services.readMemoryBody(request),
+  }));
+  const { memoryGraphSession } = services;
+  handle(MEMORY_GRAPH_SESSION_GET_CHANNEL, ignored, memoryGraphSession.get);
+  handle(MEMORY_GRAPH_SESSION_SET_CHANNEL, parseMemoryGraphSession, memoryGraphSession.set);
+}
+
+// Neither refuses anything: what is missing or wrong counts as empty.
+
+function browseQuery(payload: unknown): string {
+  return textField(payload, "query").trim().slice(0, QUERY_CAP);
+}
+
+function openRequest(payload: unknown): DocumentName {
+  return {
+    id: textField(payload, "id"),
+    pathHint: textField(payload, "pathHint"),
+    sourcePath: textField(payload, "sourcePath"),
+    project: textField(payload, "project"),
+  };
+}
+
+function textField(payload: unknown, name: string): string {
+  const value = isPlainObject(payload) ? payload[name] : undefined;
+  return isString(value) ? value : "";
+}

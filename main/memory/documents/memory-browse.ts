@@ -1,0 +1,81 @@
+import type { HostedMemorySearch } from "../../../common/account";
+import type { MemoryBrowsePage } from "../../../common/memory-documents";
+import type { Account } from "../../account/account";
+import { realFolder } from "../../projects/root-jail";
+import { createLastKnown } from "../engine/last-known";
+import { createPatience } from "../engine/patience";
+import type { ScannedMemoryDocument } from "./document-scan";
+import { EMPTY_PAGE, presentMemory } from "./memory-page";
+import {
+  hostedSource,
+  type MemorySource,
+  mergeIndexedDocuments,
+  sourceDocument,
+} from "./memory-sources";
+
+export interface MemoryBrowseInput {
+  focusedProject(): Promise<{ id: string; path: string } | null>;
+  scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
+  /** What the engine's index holds. Fails while there is no engine. */
+  indexedSources(): Promise<MemorySource[]>;
+  /** The hosted memory, while it can be used. */
+  hostedMemory(): Promise<
+    Pick<Account, "projectMemoryContext" | "searchWorkspaceMemoryDetailed"> | undefined
+  >;
+  logicalProjectId(rootId: string): Promise<string | undefined>;
+}
+
+/** What lies on this machine must not wait for what lies elsewhere. */
+const HOSTED_WAIT_MS = 3000;
+const UNAVAILABLE: HostedMemorySearch = {
+  ok: false,
+  message: "Memory search unavailable.",
+  candidates: [],
+};
+
+/** Lists and searches the memory of all projects, from the view of the focused one. */
+export function createMemoryBrowse(input: MemoryBrowseInput) {
+  const inTime = createPatience(HOSTED_WAIT_MS);
+  const indexedSources = createLastKnown<MemorySource[] | undefined>(
+    input.indexedSources,
+    undefined,
+  );
+  /** The page asks again for what is partial. The hosted memory need not hear of it. */
+  let lastPartial: { key: string; hosted: Promise<HostedMemorySearch> } | undefined;
+
+  async function askHosted(projectId: string, query: string): Promise<HostedMemorySearch> {
+    try {
+      const hosted = await input.hostedMemory();
+      if (hosted && query !== "") return await hosted.searchWorkspaceMemoryDetailed(query);
+      const project = hosted && (await input.logicalProjectId(projectId));
+      if (hosted && project) return await hosted.projectMemoryContext(project);
+      return { ok: true, message: "", candidates: [] };
+    } catch {
+      return UNAVAILABLE;
+    }
+  }
+
+  return async function browseActiveMemory(query: string): Promise<MemoryBrowsePage> {
+    const project = await input.focusedProject();
+    if (!project) return EMPTY_PAGE;
+    const key = `${project.id} ${query}`;
+    const hostedAnswer =
+      lastPartial?.key === key ? lastPartial.hosted : askHosted(project.id, query);
+    const [projectRoot, scanned, indexed, hosted] = await Promise.all([
+      realFolder(project.path).catch(() => project.path),
+      input.scanMemoryDocuments(),
+      indexedSources().catch(() => []),
+      inTime(hostedAnswer, () => UNAVAILABLE),
+    ]);
+    const isPartial = indexed === undefined;
+    lastPartial = isPartial ? { key, hosted: hostedAnswer } : undefined;
+    const page = presentMemory({
+      projectRoot,
+      query,
+      local: mergeIndexedDocuments(scanned.map(sourceDocument), indexed ?? []),
+      hosted: hosted.candidates.filter(({ sensitive }) => !sensitive).map(hostedSource),
+      hostedFailure: hosted.ok ? "" : hosted.message,
+    });
+    return { ...page, isPartial };
+  };
+}

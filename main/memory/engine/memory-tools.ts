@@ -1,0 +1,139 @@
+import { access } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isPlainObject, isString } from "../../../common/checks";
+import type { ToolPayload } from "../../../common/tool-descriptor";
+import type { MemoryToolName } from "../../../common/workspace-tools";
+import type { QuorleBridge } from "./engine-bridge";
+import { createLocalMemory, type LocalMemory } from "./local-memory";
+import { workspaceRootOf } from "./memory-workspaces";
+
+interface MemoryToolsInput {
+  /** Fails with why there is none. */
+  engine(): Promise<Pick<QuorleBridge, "library">>;
+  userDataRoot: string;
+}
+
+type Arguments = Readonly<Record<string, unknown>>;
+
+const WEEK_HOURS = 168;
+const TWENTY_YEARS_HOURS = 175_200;
+
+/**
+ * The agents' view of memory: one project at a time, read-only, and only projects whose folders are
+ * open in the turn.
+ */
+export function createMemoryTools({ engine, userDataRoot }: MemoryToolsInput) {
+  async function memoryOf(
+    project: string,
+    projectRoots: readonly string[],
+  ): Promise<LocalMemory | undefined> {
+    const roots = projectRoots.filter((root) => basename(root) === project);
+    if (roots.length === 0) return undefined;
+    // First the shared documents: the project's latest handoffs are there once they have left the disk.
+    const places = [userDataRoot, ...roots.flatMap((root) => [dirname(root), root])];
+    const workspaces = await Promise.all([...new Set(places)].map(indexedRoot));
+    const bridge = await engine();
+    return createLocalMemory(
+      {
+        async library(...request) {
+          const reply = await bridge.library(...request);
+          return reply.ok ? { ok: true, result: withoutOthers(reply.result, project) } : reply;
+        },
+      },
+      workspaces.filter((root) => root !== undefined).map((root) => ({ root, readWrite: false })),
+    );
+  }
+
+  return async function executeMemoryTool(
+    tool: MemoryToolName,
+    args: Arguments,
+    projectRoots: readonly string[],
+  ): Promise<ToolPayload> {
+    const project = textOf(args, "project");
+    if (project === "") return refused("project is required");
+    const required = REQUIRED[tool];
+    const subject = required === undefined ? "" : textOf(args, required);
+    if (required !== undefined && subject === "") return refused(`${required} is required`);
+    try {
+      const memory = await memoryOf(project, projectRoots);
+      if (!memory) return refused("Memory project is not in current Project Scope");
+      const limit = wholeNumber(args.limit, 100, 20);
+      switch (tool) {
+        case "memory_search":
+          return { ...(await memory.search(subject, project, limit)) };
+        case "memory_recent": {
+          const hours = wholeNumber(args.hours, TWENTY_YEARS_HOURS, WEEK_HOURS);
+          return { ...(await memory.recent(project, hours, limit)) };
+        }
+        case "memory_get":
+          return { ...(await memory.get(subject, project)) };
+        case "memory_relationships":
+          return { ...(await memory.relationships(subject, project, limit)) };
+      }
+    } catch (error) {
+      return refused((error as Error).message || "Local Memory unavailable");
+    }
+  };
+}
+
+/** What each tool can't do without, besides the project. */
+const REQUIRED: Record<MemoryToolName, string | undefined> = {
+  memory_search: "query",
+  memory_recent: undefined,
+  memory_get: "path",
+  memory_relationships: "path_or_query",
+};
+
+const refused = (message: string): ToolPayload => ({ ok: false, message });
+
+function textOf(args: Arguments, name: string): string {
+  const value = args[name];
+  return isString(value) ? value : "";
+}
+
+/** From 1 to the most that is allowed. */
+function wholeNumber(value: unknown, most: number, otherwise: number): number {
+  if (typeof value !== "number" || !Number.isFinite(value)) return otherwise;
+  return Math.min(most, Math.max(1, Math.trunc(value)));
+}
+
+/** Nothing for a folder that the engine has never indexed. */
+async function indexedRoot(folder: string): Promise<string | undefined> {
+  try {
+    await access(join(folder, ".md", "workspace_index.sqlite"));
+    return workspaceRootOf(folder);
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * The engine is asked for one project only. Should it know no such limit, the others' documents are
+ * left out here: the shared ones hold those of all projects.
+ */
+function withoutOthers(answer: unknown, project: string): unknown {
+  if (Array.isArray(answer)) {
+    return answer
+      .filter((item) => !belongsToAnother(item, project))
+      .map((item) => withoutOthers(item, project));
+  }
+  if (!isPlainObject(answer)) return answer;
+  // What names its project may lie anywhere.
+  const isOwn = answer.project === project;
+  const fields = Object.entries(answer).filter(
+    ([, value]) => (isOwn && isString(value)) || !belongsToAnother(value, project),
+  );
+  return Object.fromEntries(fields.map(([key, value]) => [key, withoutOthers(value, project)]));
+}
+
+function belongsToAnother(value: unknown, project: string): boolean {
+  if (isString(value)) {
+    // The text of a document. On a long one the pattern could take minutes.
+    if (/\s/.test(value)) return false;
+    const [, owner = project] = /^(?:\S*[/\\])?handoff[/\\]([^/\\\s]+)[/\\]\S+$/.exec(value) ?? [];
+    return owner !== project;
+  }
+  if (!isPlainObject(value)) return false;
+  if (isString(value.project) && value.project !== "") return value.project !== project;
+  return ["path", "id", "source", "target"].some((key) => belongsToAnother(value[key], project));
+}
