@@ -1,6 +1,8 @@
 import { realpathSync } from "node:fs";
 import { basename, extname, relative } from "node:path";
+import { isProtectedPath } from "../common/secrets/protected-material";
 import type { ToolPayload } from "../common/tool-descriptor";
+import { MAX_FOUND } from "../common/workspace-tools";
 import { readRealFileSync } from "./pinned-folder";
 import { TOOL_FOLDERS } from "./tool-folders";
 import { walkFolder } from "./walk-folder";
@@ -15,19 +17,6 @@ const SEARCH_FILE_BYTES = 256 * 1024;
 export const MAX_SHOWN_LINE = 400;
 
 const SKIP_DIRS = new Set([...TOOL_FOLDERS, "coverage", ".cache"]);
-
-const SECRET_ENDINGS = [".pem", ".key", ".pfx", ".p12"];
-
-/** Files that are named like secrets are neither found nor read. */
-export function sensitiveName(path: string): boolean {
-  const name = basename(path).toLowerCase();
-  return (
-    name === ".env" ||
-    name.startsWith(".env.") ||
-    name.includes("credential") ||
-    SECRET_ENDINGS.includes(extname(name))
-  );
-}
 
 /** Lines that hold the query, in the order of the walk. */
 export async function searchTool(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
@@ -85,7 +74,7 @@ function isRealPath(path: string): boolean {
   }
 }
 
-/** Shows real paths. False from `visit` ends the walk. */
+/** Shows real paths, none of which is named like a secret. False from `visit` ends the walk. */
 async function walkFiles(roots: readonly string[], visit: (path: string, root: string) => boolean) {
   let entries = 0;
   for (const root of roots) {
@@ -93,7 +82,7 @@ async function walkFiles(roots: readonly string[], visit: (path: string, root: s
       foldersLast: true,
       follows: (path) => isInsideAny(roots, path),
       enters: ({ name }) => !SKIP_DIRS.has(name.toLowerCase()),
-      visit: ({ path }) => sensitiveName(path) || visit(path, root),
+      visit: ({ path }) => isProtectedPath(path) || visit(path, root),
       onEntry() {
         entries += 1;
         return entries <= WALK_LIMIT;
@@ -174,7 +163,7 @@ function starsMatch(pattern: string, value: string): boolean {
 }
 
 function resultLimit({ max_results: value }: Arguments): number {
-  return clamp(value, 1, 500, 100);
+  return clamp(value, 1, MAX_FOUND, 100);
 }
 
 /** A number held within its bounds; anything else is the default. */

@@ -32,11 +32,13 @@ async function found(
 const SOURCES = {
   "src/App.cs": "class App {\r\n  // TODO one\n}",
   "src/other.CS": "// todo two\nx\ny todo",
+  "lib/credentials.ts": "a TODO",
   "tests/a.py": "todo = 3",
   "docs/notes.md": "a (b\ntodo",
   ".env.local": "todo",
   "server.pem": "todo",
   "my-Credentials.txt": "todo",
+  id_rsa: "todo",
   "node_modules/p/index.js": "todo",
   "Build/out.js": "todo",
   "picture.png": Buffer.from("todo\0"),
@@ -81,7 +83,7 @@ test("finds files by a part of their path, whose stars mean nothing", async () =
     "src/other.CS",
   ]);
   const all = await found(root, "workspace_find_files", { query: "*" });
-  expect(all).toHaveLength(6);
+  expect(all).toHaveLength(7);
   const some = { query: root, max_results: 2 };
   expect(await executeWorkspaceTool("workspace_find_files", some, [root])).toMatchObject({
     count: 2,

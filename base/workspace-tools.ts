@@ -1,9 +1,10 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
+import { isProtectedPath } from "../common/secrets/protected-material";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { readRealFileSync } from "./pinned-folder";
 import { canonicalizeRoots, isInsideAny, selectRoots } from "./workspace-roots";
-import { clamp, findTool, searchTool, sensitiveName } from "./workspace-search";
+import { clamp, findTool, searchTool } from "./workspace-search";
 
 /** More is no text that anybody reads, and would fill the memory. */
 const MAX_FILE_BYTES = 256 * 1024 * 1024;
@@ -38,7 +39,7 @@ async function readFileTool(
 ): Promise<ToolPayload> {
   const path = await resolveReadPath(args.path, roots);
   const stats = path === undefined ? undefined : await stat(path).catch(() => undefined);
-  if (path === undefined || sensitiveName(path) || !stats?.isFile()) {
+  if (path === undefined || isProtectedPath(path) || !stats?.isFile()) {
     return refusal("file is outside Project Scope or unavailable");
   }
   const content = readRealFileSync(path, MAX_FILE_BYTES);

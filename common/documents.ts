@@ -16,10 +16,23 @@ export const DOCUMENT_CHANGE_LIMIT = 1024 * 1024;
 export const EMPTY_FILE_REVISION =
   "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
 
-/** Why a save is refused; the editor then offers to read the file again. */
-export const FILE_CHANGED = "File changed on disk";
-/** Its own rights or its folder's keep this user from writing it. */
-export const FILE_PROTECTED = "File is write-protected";
+/** Why a document can't be opened, shown or saved. The page has a text of its own for each. */
+export const DOCUMENT_REFUSALS = {
+  /** Since it was read; the editor then offers to read it again. */
+  changed: "File changed on disk",
+  missing: "File no longer exists on disk",
+  openElsewhere: "File is already open",
+  /** Its own rights or its folder's keep this user from writing it. */
+  writeProtected: "File is write-protected",
+  tooLargeToOpen: "File is larger than 2 MiB",
+  tooLargeToSave: "Text is larger than 2 MiB",
+  tooLargeToPreview: "Preview file is too large",
+  noText: "Binary or unsupported file",
+  otherEncoding: "Not valid UTF-8",
+  noPreview: "Unsupported preview format",
+  brokenMedia: "Malformed or unsupported preview media",
+} as const;
+export type DocumentRefusal = keyof typeof DOCUMENT_REFUSALS;
 
 export const OPEN_TAB_CAP = 64;
 

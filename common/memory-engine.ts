@@ -4,6 +4,9 @@ export interface QuorleProbe {
   message: string;
 }
 
+/** The detail of an index view whose last sync the service has refused. The page goes by it. */
+export const SYNC_NEEDS_SIGN_IN = "Remote sync needs sign-in";
+
 /** What the head of the memory page tells of the local index. */
 export interface MemoryIndexView {
   reachable: boolean;

@@ -1,7 +1,4 @@
-/** A key that was pasted into a model field must never be stored or shown. */
-export function looksLikeSecret(text: string): boolean {
-  return /sk-|bearer/i.test(text);
-}
+import { looksLikeSecret } from "./secrets/looks-like-secret";
 
 export function isProviderKey(value: unknown): value is string {
   return typeof value === "string" && /^[a-z][a-z0-9-]{0,39}$/.test(value);
@@ -12,7 +9,7 @@ export function isModelId(value: unknown): value is string {
   return typeof value === "string" && /^[a-z0-9][a-z0-9._:+-]{0,79}$/i.test(value);
 }
 
-/** A model that may be kept in the settings. */
+/** A model that may be kept in the settings: people paste keys into the wrong field. */
 export function isModelKey(value: unknown): value is string {
   return isModelId(value) && !looksLikeSecret(value);
 }

@@ -78,6 +78,17 @@ export interface PluginActionResult {
   id?: string;
 }
 
+/** The labels of a plug-in's main button. The page knows by them what it does. */
+export type PluginPrimary =
+  | "Install"
+  | "Enable"
+  | "Configure"
+  | "Repair"
+  | "Update"
+  | "Review Update"
+  | "View"
+  | "View Security Event";
+
 export interface PluginCard {
   id: string;
   name: string;
@@ -86,8 +97,7 @@ export interface PluginCard {
   description: string;
   categories: readonly string[];
   status: string;
-  /** The label of the main button. */
-  primary: string;
+  primary: PluginPrimary;
   version: string;
   connection_count: number;
   managed_by: string;
@@ -151,7 +161,7 @@ export interface PluginDetail extends PluginCard {
   permissions: readonly { label: string; value: string }[];
   /** What an offered update would reach in addition. */
   review: readonly string[];
-  danger: readonly string[];
+  danger: readonly "Uninstall"[];
   connection_types: readonly { id: string; title: string }[];
   connections: readonly PluginConnectionView[];
 }

@@ -1,5 +1,6 @@
 import { isBoolean, isOneOf, isPlainObject, isString, orNull } from "./checks";
 import { isEffortId, isModelId } from "./model-ids";
+import { looksLikeSecret } from "./secrets/looks-like-secret";
 import type { ProviderId } from "./settings";
 
 /** What a provider says of its own state. The page paints it, and refuses it when a check fails. */
@@ -129,7 +130,7 @@ export function isPublicText(value: unknown): value is string {
     isString(value) &&
     value.length <= MAX_TEXT_LENGTH &&
     !value.includes("http") &&
-    !/bearer|sk-/i.test(value)
+    !looksLikeSecret(value)
   );
 }
 
@@ -143,8 +144,7 @@ export function isPublicPath(value: unknown): value is string {
     value !== "" &&
     value.length <= MAX_PATH_LENGTH &&
     !/[\0\r\n]|:\/\//.test(value) &&
-    // Within a word it is none: many a folder is called "desk-tools".
-    !/bearer|(?<![a-z0-9])sk-/i.test(value)
+    !looksLikeSecret(value)
   );
 }
 
@@ -155,8 +155,7 @@ export const KEY_SAVED = "key saved";
 function isKeyDetail(masked: RegExp) {
   return (value: unknown): value is string => {
     if (!isString(value) || value.length > MAX_TEXT_LENGTH || value.includes("http")) return false;
-    if (/bearer/i.test(value)) return false;
-    return masked.test(value) || !/sk-[a-zA-Z0-9…]/.test(value);
+    return masked.test(value) || !looksLikeSecret(value);
   };
 }
 

@@ -26,6 +26,9 @@ export const WORKSPACE_EXTERNAL_WRITE_TOOL_NAME = "workspace_write_external_file
 export type GitToolName = (typeof GIT_TOOL_NAMES)[number];
 export type MemoryToolName = (typeof MEMORY_TOOL_NAMES)[number];
 
+/** Hits of one search, and files. */
+export const MAX_FOUND = 500;
+
 const scope = text("Optional Project Scope root name or exact root path");
 
 export const workspaceToolDescriptors = [
@@ -41,7 +44,7 @@ export const workspaceToolDescriptors = [
       file_types: texts("Optional extensions such as cs, cpp, or h"),
       path_filter: text("Optional scoped path glob or fragment"),
       exclude_glob: text("Optional additional exclusion"),
-      max_results: wholeNumber(1, 500, 100),
+      max_results: wholeNumber(1, MAX_FOUND, 100),
     },
     ["query"],
   ),
@@ -51,7 +54,7 @@ export const workspaceToolDescriptors = [
     {
       query: text("Filename or path fragment; * is supported"),
       scope,
-      max_results: wholeNumber(1, 500, 100),
+      max_results: wholeNumber(1, MAX_FOUND, 100),
     },
     ["query"],
   ),

@@ -90,6 +90,11 @@ export function createAgentServices(
         const { safeguard } = await later().requireSecurity().policy();
         return [...safeguard.patterns, ...safeguard.organizationPatterns];
       },
+      async toolSafeguard() {
+        const { safeguard } = await later().requireSecurity().policy();
+        if (!safeguard.enabled) return undefined;
+        return [...safeguard.patterns, ...safeguard.organizationPatterns];
+      },
       knowledgePaths: later().knowledgeFolders.agentVisibleKnowledgePaths,
       onJobEnd: (jobToken) => later().approvals.clearJob(jobToken),
       authorizeProjectAccess: later().authorizeProjectAccess,

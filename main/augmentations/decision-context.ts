@@ -1,5 +1,5 @@
+import { maskCredentials } from "../../common/secrets/secret-detectors";
 import { visibleUserText } from "../../common/user-display";
-import { maskCredentials } from "../security/secret-detectors";
 
 /** In UTF-16 units. */
 const JEV_TASK_LIMIT = 500;

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { deleteConnection, saveConnection } from "./connection-editing";
 import { parseConnectionDelete, parseConnectionSave } from "./connection-request";
-import { createConnectionStore } from "./connection-store";
+import { createBrokerConnectionStore } from "./connection-store";
 
 const SHOP = "00000000-0000-4000-8000-000000000001";
 const BANK = "00000000-0000-4000-8000-000000000002";
@@ -59,7 +59,7 @@ function openStore(connections: object[] = []) {
   const folder = temporaryFolder();
   const path = join(folder, "connections.json");
   writeFileSync(path, JSON.stringify({ connections }));
-  const store = createConnectionStore(folder);
+  const store = createBrokerConnectionStore(folder);
   const secrets = new Map<string, string>();
   const keyring = {
     async put(payload: unknown) {

@@ -6,7 +6,7 @@ import type {
 } from "../../common/connections";
 import type { Keyring } from "../security/keyring";
 import type { ConnectionSave } from "./connection-request";
-import type { ConnectionStore } from "./connection-store";
+import type { BrokerConnectionStore } from "./connection-store";
 
 /** What connections may refer to, as it is when one is saved. */
 export interface ConnectionSurroundings {
@@ -27,7 +27,7 @@ const FIXED_PROJECT = "connection project binding cannot be changed";
 
 /** Stores a connection, and what the user typed to log in with it. */
 export async function saveConnection(
-  store: ConnectionStore,
+  store: BrokerConnectionStore,
   keyring: Pick<Keyring, "put" | "delete">,
   save: ConnectionSave,
   surroundings: ConnectionSurroundings,
@@ -144,7 +144,7 @@ function requireSameBinding(
 }
 
 export function deleteConnection(
-  store: ConnectionStore,
+  store: BrokerConnectionStore,
   { id, projectId }: ConnectionDeleteRequest,
   visibleProjectIds: readonly string[],
 ): Promise<Records> {

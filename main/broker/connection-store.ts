@@ -4,10 +4,10 @@ import { isPlainObject } from "../../common/checks";
 import type { ConnectionRecord } from "../../common/connections";
 import { hasSecretKey, parseConnectionRecord, storedRecord } from "./connection-record";
 
-export type ConnectionStore = JsonStore<ConnectionRecord[]>;
+export type BrokerConnectionStore = JsonStore<ConnectionRecord[]>;
 
 /** The saved connections. One that is wrong sets the whole file aside: none is loaded by half. */
-export function createConnectionStore(userDataRoot: string): ConnectionStore {
+export function createBrokerConnectionStore(userDataRoot: string): BrokerConnectionStore {
   return createJsonStore<ConnectionRecord[]>({
     path: join(userDataRoot, "connections.json"),
     parse: parseConnections,

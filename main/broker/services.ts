@@ -4,10 +4,10 @@ import { type Lazy, lazy } from "../../common/lazy";
 import { sshCommandDecision } from "../security/ssh-command-policy";
 import type { ReadyServices, Services } from "../services";
 import { type Broker, createBroker } from "./broker";
-import { type ConnectionStore, createConnectionStore } from "./connection-store";
+import { type BrokerConnectionStore, createBrokerConnectionStore } from "./connection-store";
 
 export interface BrokerServices {
-  connections: ConnectionStore;
+  connections: BrokerConnectionStore;
   loadConnections(): Promise<ConnectionRecord[]>;
   /** Its socket opens with the first turn that may execute. */
   requireBroker: Lazy<Broker>;
@@ -19,7 +19,7 @@ export function createBrokerServices(
   { agentHostParts, statusStripSources, userDataRoot }: ReadyServices,
   later: () => Services,
 ): BrokerServices {
-  const connections = createConnectionStore(userDataRoot);
+  const connections = createBrokerConnectionStore(userDataRoot);
 
   const requireBroker = lazy(() => {
     const { approvals, projectRoots, requireKeyring, requireSecurity, turnGrants } = later();

@@ -6,8 +6,8 @@ import { createLinkProbe } from "../../base/folder-probe";
 import { atPinnedPath } from "../../base/pinned-folder";
 import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
 import { isString } from "../../common/checks";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 import { readPlainFile } from "../projects/plain-file";
-import { classifyMaterial } from "../security/protected-material";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
 
 /** A file as the user has seen it on the card. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type FileHandle, open } from "node:fs/promises";
 import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
-import type { DocumentPreview } from "../../common/documents";
+import { DOCUMENT_REFUSALS, type DocumentPreview } from "../../common/documents";
 import { previewExtension, previewKindFromFilename } from "../../common/preview-kind";
 import { fileKey, type ProjectFileRef } from "../../common/projects";
 import { revisionOf } from "../projects/document-text";
@@ -57,13 +57,14 @@ export function createPreviewSessions(documentPath: DocumentPath) {
         if (size === 0 && kind !== "html") throw new Error("Rejected path");
         const limit = previewByteLimit(kind);
         const content = size > limit ? undefined : await file.readFile();
-        if (!content || content.length > limit) throw new Error("Preview file is too large");
+        if (!content || content.length > limit)
+          throw new Error(DOCUMENT_REFUSALS.tooLargeToPreview);
         return content;
       }).catch((error) => {
         throw isMissing(error) ? new Error("Rejected path") : error;
       });
       if (kind !== "html" && detectPreviewKind(bytes, previewExtension(relativePath)) !== kind) {
-        throw new Error("Malformed or unsupported preview media");
+        throw new Error(DOCUMENT_REFUSALS.brokenMedia);
       }
       const sessionId = randomUUID();
       const pieces = relativePath.split("/").map(encodeURIComponent);

@@ -58,7 +58,7 @@ export function createBrowserServices(
       arguments: approvalArguments(shown),
       ...(perCall && { perCall }),
     };
-    return later().approvals.request(card, timeoutMs, signal, undefined, false);
+    return later().approvals.request(card, timeoutMs, signal, false);
   };
 
   const requireBrowserToolHost = lazy(() => {

@@ -1,5 +1,5 @@
+import { classifyMaterial } from "../../common/secrets/protected-material";
 import type { GitToolName } from "../../common/workspace-tools";
-import { classifyMaterial } from "../security/protected-material";
 import { parsePorcelainV2 } from "./status-parser";
 
 const WITHHELD = "withheld by Dozo Zodod";

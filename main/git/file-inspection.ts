@@ -4,11 +4,11 @@ import { dirname, join } from "node:path";
 import { atPinnedPath } from "../../base/pinned-folder";
 import type { GitSkippedPath } from "../../common/git-actions";
 import type { SafeguardFinding } from "../../common/safeguard-findings";
+import { classifyFileFindings } from "../../common/secrets/secret-detectors";
 import { SAVE_TEMPORARIES } from "../projects/document-file";
 import { readPlainFile } from "../projects/plain-file";
 import { isSamePath } from "../projects/root-jail";
 import { toSafeguardFinding } from "../security/folder-scan";
-import { classifyFileFindings } from "../security/secret-detectors";
 import { listedPaths, type Repository } from "./repository";
 
 /** Of one file, and of a listing; larger ones can't be checked. */

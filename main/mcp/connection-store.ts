@@ -3,10 +3,10 @@ import { createJsonStore, type JsonStore } from "../../base/json-store";
 import { hasExactKeys } from "../../common/checks";
 import { type McpConnectionRecord, parseConnectionRecord } from "./connection-record";
 
-export type ConnectionStore = JsonStore<readonly McpConnectionRecord[]>;
+export type McpConnectionStore = JsonStore<readonly McpConnectionRecord[]>;
 
 /** The outside servers that the user has connected, in `mcp_connections.json`. */
-export function createConnectionStore(userDataRoot: string): ConnectionStore {
+export function createMcpConnectionStore(userDataRoot: string): McpConnectionStore {
   return createJsonStore<readonly McpConnectionRecord[]>({
     path: join(userDataRoot, "mcp_connections.json"),
     parse(value) {

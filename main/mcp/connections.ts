@@ -4,7 +4,7 @@ import { isValidAlias, mcpService, normalizeAlias } from "../../common/mcp-servi
 import { resolveCommand } from "./command-lookup";
 import type { CatalogSave, ServerSave } from "./connection-payloads";
 import { type McpConnectionRecord, newConnection, safeStoredError } from "./connection-record";
-import type { ConnectionStore } from "./connection-store";
+import type { McpConnectionStore } from "./connection-store";
 import { requireNoCommandCredential, requireNoUrlCredential } from "./credential-detection";
 import { newCredentialName } from "./credentials";
 import { requireHttpsUrl, requireMcpUrl } from "./endpoint-url";
@@ -13,7 +13,7 @@ import { type DiscoveredTool, withDiscovery } from "./tool-catalog";
 type Connections = readonly McpConnectionRecord[];
 
 interface McpConnectionsInput {
-  store: ConnectionStore;
+  store: McpConnectionStore;
   /** Of every registered project. */
   knownProjectIds(): Promise<readonly string[]>;
   /** Keeps a pasted token in the keyring; fails while that is locked. */

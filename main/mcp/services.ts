@@ -7,7 +7,7 @@ import { vaultSessionGate } from "../security/keyring";
 import type { ReadyServices, Services } from "../services";
 import { type AuthChecks, createAuthChecks } from "./auth-checks";
 import { createStdioStarts } from "./client/stdio-starts";
-import { createConnectionStore } from "./connection-store";
+import { createMcpConnectionStore } from "./connection-store";
 import { summarizeMcp } from "./connection-summary";
 import { createMcpConnections, type McpConnections } from "./connections";
 import { createMcpCredentials } from "./credentials";
@@ -38,7 +38,7 @@ export function createMcpServices(
   { agentHostParts, desktop, settings, userDataRoot }: ReadyServices,
   later: () => Services,
 ): McpServices {
-  const store = createConnectionStore(userDataRoot);
+  const store = createMcpConnectionStore(userDataRoot);
   const keyring = () => later().requireKeyring();
   const loadProjects = () => later().projectRoots.loadProjects();
   const knownProjectIds = async () => (await loadProjects()).map(({ id }) => id);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { newConnection } from "./connection-record";
-import { createConnectionStore } from "./connection-store";
+import { createMcpConnectionStore } from "./connection-store";
 import { createToolCatalog, type DiscoveredTool } from "./tool-catalog";
 
 const id = "11111111-1111-4111-8111-111111111111";
@@ -13,7 +13,7 @@ const found = (name: string, action: DiscoveredTool["action"] = "mcp.write"): Di
 });
 
 async function open() {
-  const store = createConnectionStore(temporaryFolder());
+  const store = createMcpConnectionStore(temporaryFolder());
   const connection = newConnection({
     id,
     name: "a",

@@ -6,7 +6,7 @@ import {
   type McpToolCatalogEntry,
   safeToolTitle,
 } from "./connection-record";
-import type { ConnectionStore } from "./connection-store";
+import type { McpConnectionStore } from "./connection-store";
 import { type McpServerIdentity, mcpServerIdentity } from "./tools/server-identity";
 import {
   decideAutoClassification,
@@ -29,7 +29,7 @@ export interface Discovery {
 export type ToolCatalog = ReturnType<typeof createToolCatalog>;
 
 /** What is remembered of each connection's tools, and what the user has decided about them. */
-export function createToolCatalog(store: ConnectionStore) {
+export function createToolCatalog(store: McpConnectionStore) {
   /** Changes one tool, which must be there. */
   async function change(
     id: string,

@@ -1,9 +1,9 @@
 import type { AgentNotice } from "../../common/agent-events";
 import { resolvedMcpPolicyRows } from "../../common/mcp-policy-rows";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 import type { McpTurn } from "../agent/turns/agent-host-inputs";
 import type { ApprovalBroker, ApprovalRequest } from "../security/approval-broker";
 import { approvalArguments, approvalPreview } from "../security/approval-text";
-import { classifyMaterial } from "../security/protected-material";
 import type { SecuritySettings } from "../security/security-settings";
 import type { McpAttachments } from "./attachments";
 import { isSameServer, type McpConnectionRecord } from "./connection-record";
@@ -83,7 +83,7 @@ export function createTurnCalls(input: TurnCallsInput) {
           arguments: approvalArguments(shown),
         };
         // A late answer would let a file go that the user no longer has in mind.
-        return approvals.request(request, APPROVAL_MS, signal, undefined, false);
+        return approvals.request(request, APPROVAL_MS, signal, false);
       },
       inspect,
       prepare: (

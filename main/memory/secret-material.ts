@@ -1,4 +1,4 @@
-import { classifyMaterial } from "../security/protected-material";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 
 const MARKERS = ["private key", "access_token", "api_key", "password=", "secret="];
 

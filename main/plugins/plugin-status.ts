@@ -1,3 +1,4 @@
+import type { PluginPrimary } from "../../common/plugins";
 import type { PluginConnection } from "./connections/connection-record";
 import type { PluginListing } from "./plugin-listing";
 import type { InstalledPlugin } from "./plugin-store";
@@ -15,14 +16,14 @@ const CONDITIONS = {
   setup: ["Installed · Needs Setup", "Configure", true],
   update: ["Installed · Update Available", "Update", false],
   ready: ["Installed · Ready", "View", false],
-} as const;
+} as const satisfies Record<string, readonly [string, PluginPrimary, boolean]>;
 
 type PluginCondition = keyof typeof CONDITIONS;
 
 export interface PluginCardState {
   condition: PluginCondition;
   status: string;
-  primary: string;
+  primary: PluginPrimary;
   attention: boolean;
   /** An update without a question is offered, whatever else there is to do first. */
   update: boolean;

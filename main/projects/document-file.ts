@@ -3,7 +3,7 @@ import type { BigIntStats } from "node:fs";
 import { access, constants, type FileHandle, lstat, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appliesPosixModes, PRIVATE_FILE_MODE } from "../../base/atomic-file";
-import { FILE_CHANGED } from "../../common/documents";
+import { DOCUMENT_REFUSALS } from "../../common/documents";
 import { isMissing } from "./root-jail";
 
 /**
@@ -59,7 +59,7 @@ export async function replaceDocument(
     } finally {
       await file.close();
     }
-    if (!isSameState(before, await statDocument(path))) throw new Error(FILE_CHANGED);
+    if (!isSameState(before, await statDocument(path))) throw new Error(DOCUMENT_REFUSALS.changed);
     await rename(temporary, path);
     return written;
   } catch (error) {

@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import type { SerialQueue } from "../../base/serial-queue";
 import {
+  DOCUMENT_REFUSALS,
   type DocumentPickResult,
   type DocumentSaveAsRequest,
   type DocumentSaveAsResult,
@@ -84,7 +85,7 @@ export function createDocumentPickers(input: DocumentPickersInput) {
   ): Promise<DocumentSaveAsResult> {
     const { identity } = target;
     const saved = await withGrant(identity.rootId, () => {
-      if (isOpenElsewhere(identity, request)) throw new Error("File is already open");
+      if (isOpenElsewhere(identity, request)) throw new Error(DOCUMENT_REFUSALS.openElsewhere);
       return saveTo(target, request);
     });
     // Only now: until the text is safe, the document must stay where it was.

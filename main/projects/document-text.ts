@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { NewlineStyle } from "../../common/documents";
+import { DOCUMENT_REFUSALS, type NewlineStyle } from "../../common/documents";
 
 /** A file with a NUL byte among these is taken for a binary one. */
 const BINARY_SCAN_BYTES = 8 * 1024;
@@ -14,7 +14,7 @@ interface DecodedText {
 /** Lenient decoding replaces what is not valid UTF-8: good enough to look at, not to save. */
 export function decodeDocumentText(bytes: Buffer, { lenient = false } = {}): DecodedText {
   if (bytes.subarray(0, BINARY_SCAN_BYTES).includes(0)) {
-    throw new Error("Binary or unsupported file");
+    throw new Error(DOCUMENT_REFUSALS.noText);
   }
   const bom = bytes.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK);
   const text = decodeUtf8(bom ? bytes.subarray(BYTE_ORDER_MARK.length) : bytes, lenient);
@@ -26,7 +26,7 @@ function decodeUtf8(bytes: Buffer, lenient: boolean) {
     // A second mark is text like any other.
     return new TextDecoder("utf-8", { fatal: !lenient, ignoreBOM: true }).decode(bytes);
   } catch {
-    throw new Error("Not valid UTF-8");
+    throw new Error(DOCUMENT_REFUSALS.otherEncoding);
   }
 }
 

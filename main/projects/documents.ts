@@ -5,14 +5,13 @@ import { untilDiskAnswers } from "../../base/folder-probe";
 import { atPinnedPath, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import {
   DOCUMENT_BYTE_LIMIT,
+  DOCUMENT_REFUSALS,
   type DocumentPathActionRequest,
   type DocumentPathActionResult,
   type DocumentPreview,
   type DocumentSaved,
   type DocumentSaveRequest,
   EMPTY_FILE_REVISION,
-  FILE_CHANGED,
-  FILE_PROTECTED,
   type OpenedDocument,
 } from "../../common/documents";
 import { isUnsupportedMedia, previewKindFromFilename } from "../../common/preview-kind";
@@ -25,7 +24,7 @@ import { isMissing } from "./root-jail";
 /** An HTML page is shown up to this size, and can be edited up to the limit for all documents. */
 const PREVIEW_HTML_BYTE_LIMIT = 8 * 1024 * 1024;
 
-export interface PreviewSession extends DocumentPreview {
+export interface PreviewedDocument extends DocumentPreview {
   revision: string;
   byteLength: number;
 }
@@ -34,19 +33,21 @@ export interface DocumentsInput {
   resolveProjectPath(ref: ProjectFileRef): Promise<string>;
   grants: FileGrantStore;
   /** Without it HTML opens as text and media can't be opened. */
-  createPreviewSession?(ref: ProjectFileRef): Promise<PreviewSession>;
+  createPreviewSession?(ref: ProjectFileRef): Promise<PreviewedDocument>;
 }
 
 export type Documents = ReturnType<typeof createDocuments>;
 
-const previewOf = ({ kind, sessionId, entryUrl }: PreviewSession): DocumentPreview => ({
+const previewOf = ({ kind, sessionId, entryUrl }: PreviewedDocument): DocumentPreview => ({
   kind,
   sessionId,
   entryUrl,
 });
 
 function tellIfProtected(error: NodeJS.ErrnoException): never {
-  throw ["EACCES", "EPERM"].includes(error.code ?? "") ? new Error(FILE_PROTECTED) : error;
+  throw ["EACCES", "EPERM"].includes(error.code ?? "")
+    ? new Error(DOCUMENT_REFUSALS.writeProtected)
+    : error;
 }
 
 /** Reads and writes the files that the editor shows. */
@@ -89,7 +90,8 @@ export function createDocuments(input: DocumentsInput) {
       // Looked at first, and again afterwards: the file may be growing.
       const bytes = stats.size > maxBytes ? undefined : await readFile(path, READ_PLAIN_FILE);
       if (!bytes || bytes.length > maxBytes) {
-        throw new Error(`File is larger than ${maxBytes / 1024 / 1024} MiB`);
+        const isText = maxBytes === DOCUMENT_BYTE_LIMIT;
+        throw new Error(DOCUMENT_REFUSALS[isText ? "tooLargeToOpen" : "tooLargeToPreview"]);
       }
       return bytes;
     });
@@ -106,7 +108,7 @@ export function createDocuments(input: DocumentsInput) {
     const kind = previewKindFromFilename(relativePath);
     if (!kind && !isUnsupportedMedia(relativePath)) return openDocument(ref);
     if (!createPreviewSession && kind === "html") return openDocument(ref);
-    if (!createPreviewSession || !kind) throw new Error("Unsupported preview format");
+    if (!createPreviewSession || !kind) throw new Error(DOCUMENT_REFUSALS.noPreview);
 
     if (kind !== "html") {
       const session = await createPreviewSession({ rootId: ref.rootId, relativePath });
@@ -126,7 +128,7 @@ export function createDocuments(input: DocumentsInput) {
     request: DocumentSaveRequest,
     onWritten?: (path: string, state: BigIntStats) => void,
   ): Promise<DocumentSaved> {
-    const missing = "File no longer exists on disk";
+    const { missing } = DOCUMENT_REFUSALS;
     return atDocument(request, { toWrite: true, missing }, async (path, ownPath) => {
       const before = await statDocument(path);
       if (!before && request.revision !== EMPTY_FILE_REVISION) throw new Error(missing);
@@ -135,7 +137,7 @@ export function createDocuments(input: DocumentsInput) {
         const isOther = before.size > PREVIEW_HTML_BYTE_LIMIT;
         const bytes = isOther ? undefined : await readFile(path, READ_PLAIN_FILE);
         if (!bytes || revisionOf(bytes) !== request.revision) {
-          throw new Error(FILE_CHANGED);
+          throw new Error(DOCUMENT_REFUSALS.changed);
         }
         // The text came from a lenient reading: written back, it would destroy every such letter.
         decodeDocumentText(bytes);
@@ -148,7 +150,7 @@ export function createDocuments(input: DocumentsInput) {
   function overwriteDocument(
     request: Omit<DocumentSaveRequest, "revision">,
   ): Promise<DocumentSaved> {
-    const missing = "File no longer exists on disk";
+    const { missing } = DOCUMENT_REFUSALS;
     return atDocument(request, { toWrite: true, missing }, async (path) =>
       write(path, request, await statDocument(path)),
     );
@@ -161,7 +163,7 @@ export function createDocuments(input: DocumentsInput) {
     onWritten?: (state: BigIntStats) => void,
   ) {
     const bytes = encodeDocumentText(text, newline, bom);
-    if (bytes.length > DOCUMENT_BYTE_LIMIT) throw new Error("File is larger than 2 MiB");
+    if (bytes.length > DOCUMENT_BYTE_LIMIT) throw new Error(DOCUMENT_REFUSALS.tooLargeToSave);
     const written = await replaceDocument(path, bytes, before).catch(tellIfProtected);
     onWritten?.(written);
     return { byteLength: bytes.length, revision: revisionOf(bytes) };

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { joinedPath, resolveExecutableName, scrubbedEnvironment } from "../../base/executables";
 import { pathApi, pathStyleForPlatform } from "../../base/path-containment";
 import { runCommand } from "../../base/run-command";
+import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
 
 /** Where an agent's program is looked for. Left out, it is this machine. */
 export interface DiscoveryPlace {
@@ -189,7 +190,7 @@ function isVersionLine(output: string): boolean {
       .split(/\r?\n/)
       .find((each) => each.trim() !== "")
       ?.trim() ?? "";
-  return line !== "" && line.length <= 120 && !/\0|token|bearer|sk-/i.test(line);
+  return line !== "" && line.length <= 120 && !line.includes("\0") && !looksLikeSecret(line);
 }
 
 export function listOrNothing(path: string): string[] {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import * as snapshots from "../../common/provider-snapshots";
+import { apiToken } from "../../test/made-up-secrets";
 import { publicView } from "./provider-views";
 
 const state = {
@@ -19,7 +20,7 @@ const model = (id: string, label: string) => ({
   efforts: [],
   defaultEffort: "",
 });
-const models = [model("gpt-5", "GPT http"), model("no id", "No"), model("task-1", "sk-1")];
+const models = [model("gpt-5", "GPT http"), model("no id", "No"), model("sk-a1b2c3", "sk-a1b2c3")];
 const kept = [{ id: "gpt-5", label: "gpt-5" }];
 const chatGpt = {
   id: "openai-chatgpt" as const,
@@ -43,8 +44,8 @@ const key = ["sk", "ant", "…a.b~"].join("-");
 test.each([
   ["an address", { ...state, ...chatGpt }, { authLabel: "see …", codexPath: "/a/b" }],
   [
-    "a name with a key's beginning in it",
-    { ...state, ...chatGpt, detail: "desk-ops@example.com", codexPath: "/desk-tools/codex" },
+    "a key, but not for names that only sound like one",
+    { ...state, ...chatGpt, detail: `for ${apiToken}`, codexPath: "/desk-tools/codex" },
     { detail: "", codexPath: "/desk-tools/codex" },
   ],
   ["models", { ...state, ...chatGpt, models }, { models: kept }],

@@ -29,7 +29,7 @@ function answer(broker: ApprovalBroker, allow: boolean, applyToJob = false) {
 
 /** A request that nobody answers in time. */
 async function timedOut(broker: ApprovalBroker, request: ApprovalRequest, keep?: boolean) {
-  const outcome = broker.request(request, HOLD_MS, undefined, undefined, keep);
+  const outcome = broker.request(request, HOLD_MS, undefined, keep);
   vi.advanceTimersByTime(HOLD_MS);
   expect(await outcome).toBe("timed_out");
 }
@@ -47,10 +47,7 @@ test("asks, hands the answer to the one who waits, and takes no second answer", 
   const broker = new ApprovalBroker(() => 1700);
   const seen: number[] = [];
   broker.setObserver(() => seen.push(broker.pending().length));
-  let raised = "";
-  const outcome = broker.request(query(), HOLD_MS, undefined, (id) => {
-    raised = id;
-  });
+  const outcome = broker.request(query(), HOLD_MS);
 
   const { arguments: shown, ...card } = broker.pending("chat")[0] ?? {};
   expect(shown).toEqual({ text: "{}", omitted: 0 });
@@ -66,11 +63,10 @@ test("asks, hands the answer to the one who waits, and takes no second answer", 
     waiting: true,
     createdMs: 1700,
   });
-  expect(raised).toBe("approval-1700-1");
   expect(broker.pending("another chat")).toEqual([]);
 
-  expect(broker.decide(raised, false, false)).toBe(true);
-  expect(broker.decide(raised, true, false)).toBe(false);
+  expect(broker.decide("approval-1700-1", false, false)).toBe(true);
+  expect(broker.decide("approval-1700-1", true, false)).toBe(false);
   expect(await outcome).toBe("block");
   expect(seen).toEqual([1, 0]);
 });

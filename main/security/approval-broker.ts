@@ -67,7 +67,6 @@ export class ApprovalBroker {
     request: ApprovalRequest,
     timeoutMs: number,
     signal?: AbortSignal,
-    onCard?: (approvalId: string) => void,
     keepTimedOut = true,
   ): Promise<ApprovalOutcome> {
     const scope = approvalScopeKey(request);
@@ -91,7 +90,6 @@ export class ApprovalBroker {
         resolve(outcome);
       };
       this.#observer();
-      onCard?.(card.approvalId);
       if (signal?.aborted) cancel();
     });
   }

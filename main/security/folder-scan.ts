@@ -7,7 +7,7 @@ import {
   type SafeguardFinding,
   safeguardRule,
 } from "../../common/safeguard-findings";
-import { classifyFileFindings, type DetectorFinding } from "./secret-detectors";
+import { classifyFileFindings, type DetectorFinding } from "../../common/secrets/secret-detectors";
 
 /** What is kept of a folder between scans. */
 export interface ScopeFolderState {

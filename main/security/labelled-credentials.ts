@@ -1,4 +1,4 @@
-import { isVersionedUuid, obviousPlaceholder } from "./high-entropy";
+import { isVersionedUuid, obviousPlaceholder } from "../../common/secrets/high-entropy";
 
 const MAX_TEXT_LENGTH = 256 * 1024;
 

@@ -1,8 +1,8 @@
 import { isPlainObject } from "../../common/checks";
+import { highEntropyValue, shannonEntropy } from "../../common/secrets/high-entropy";
+import { credentialsIn, HIGH_ENTROPY } from "../../common/secrets/secret-detectors";
 import { parseUrl } from "../../common/url";
-import { highEntropyValue, shannonEntropy } from "./high-entropy";
 import { labelledCredentialFound } from "./labelled-credentials";
-import { credentialsIn, HIGH_ENTROPY } from "./secret-detectors";
 
 /** Which rule fired where in a tool's result. It never carries the matched value. */
 export interface McpResultDiagnostic {

@@ -11,11 +11,11 @@ import {
   type ScopeFolderReport,
   scopeScanReport,
 } from "../../common/safeguard-findings";
+import { stableHash } from "../../common/secrets/stable-hash";
 import type { ProjectRoot } from "../projects/project-roots";
 import { existingFolder, isInside, pathKey } from "../projects/root-jail";
 import type { FolderScanOutcome, FolderScanRequest, ScopeFolderState } from "./folder-scan";
 import { createSafeguardStore, EMPTY_FOLDER, type SafeguardScopeStore } from "./safeguard-store";
-import { stableHash } from "./stable-hash";
 
 interface SafeguardScanPolicy {
   enabled: boolean;

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { CREDENTIAL_TRACES, classifyFileFindings } from "./secret-detectors";
+import { CREDENTIAL_TRACES, classifyFileFindings } from "../../common/secrets/secret-detectors";
 
 const ROUNDS = 5;
 const folder = "node_modules";

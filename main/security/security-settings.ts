@@ -1,6 +1,11 @@
 import { join } from "node:path";
 import { createJsonStore } from "../../base/json-store";
 import { hasExactKeys, isPlainObject } from "../../common/checks";
+import {
+  classifyPrompt,
+  parseProtectedPatterns,
+  runSecretSafeguardSelfTest,
+} from "../../common/secrets/protected-material";
 import type {
   PolicyChangeResult,
   SafeguardSelfTestResult,
@@ -17,11 +22,6 @@ import {
   POLICY_DOMAINS,
   type PolicyChoices,
 } from "./policy-table";
-import {
-  classifyPrompt,
-  parseProtectedPatterns,
-  runSecretSafeguardSelfTest,
-} from "./protected-material";
 import { createRememberedStore } from "./remembered-store";
 
 interface SecuritySettingsInput {

@@ -1,4 +1,4 @@
-import { classifyMaterial } from "../security/protected-material";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 
 const MAX_OUTPUT_BYTES = 32 * 1024;
 

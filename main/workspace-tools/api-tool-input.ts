@@ -1,4 +1,5 @@
 import { isBoolean, isString, textOf, wholeNumber } from "../../common/checks";
+import { MAX_FOUND } from "../../common/workspace-tools";
 import { payload } from "../core/payload";
 import { hasLongLine } from "./file-content";
 import { MAX_FILE_BYTES, safeRelativeWritePath, type VersionedWrite } from "./versioned-write";
@@ -25,7 +26,7 @@ const READ_INPUTS = {
   workspace_find_files: payload(
     INVALID_INPUT,
     { query: isName },
-    { scope: isScope, max_results: wholeNumber(1, 500) },
+    { scope: isScope, max_results: wholeNumber(1, MAX_FOUND) },
   ),
   workspace_search: payload(
     INVALID_INPUT,
@@ -39,7 +40,7 @@ const READ_INPUTS = {
       exclude_glob: isFilter,
       file_types: (value: unknown): value is string[] =>
         Array.isArray(value) && value.length <= 64 && value.every(textOf(1, 32)),
-      max_results: wholeNumber(1, 500),
+      max_results: wholeNumber(1, MAX_FOUND),
     },
   ),
 };

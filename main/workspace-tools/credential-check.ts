@@ -2,7 +2,7 @@ import { open } from "node:fs/promises";
 import { setImmediate as pause } from "node:timers/promises";
 import { READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue } from "../../base/serial-queue";
-import { classifyMaterial } from "../security/protected-material";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 
 const PIECE_BYTES = 256 * 1024;
 const LINE_FEED = 10;

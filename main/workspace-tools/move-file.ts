@@ -11,9 +11,9 @@ import {
 import { atPinnedPath } from "../../base/pinned-folder";
 import { canonicalizeRoots } from "../../base/workspace-roots";
 import { isPlainObject, isString } from "../../common/checks";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { isInside } from "../projects/root-jail";
-import { classifyMaterial } from "../security/protected-material";
 import { answered, type ChangingToolInput, ToolRefusal, type ToolTurn } from "./changing-tool";
 import { isFreeOfCredentials } from "./credential-check";
 import { moveWithoutOverwrite } from "./move-without-overwrite";

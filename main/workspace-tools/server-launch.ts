@@ -20,12 +20,21 @@ export function workspaceAcpServers(options: WorkspaceServerOptions): McpServerS
 
 /** A variable that is left out leaves its tools out. */
 function toolVariables(
-  { readable, move, externalWrite, memoryTool, browser, broker }: WorkspaceServerOptions,
+  {
+    readable,
+    protectedPatterns,
+    move,
+    externalWrite,
+    memoryTool,
+    browser,
+    broker,
+  }: WorkspaceServerOptions,
   roots: string[],
 ): WorkspaceServerEnvironment {
   return {
     VANTOR_WORKSPACE_ROOTS: JSON.stringify(roots),
     ...(readable && { VANTOR_WORKSPACE_READABLE: JSON.stringify(readable) }),
+    ...(protectedPatterns && { VANTOR_WORKSPACE_SAFEGUARD: JSON.stringify(protectedPatterns) }),
     ...(move && move.writableRoots.length > 0 && { VANTOR_WORKSPACE_MOVE: JSON.stringify(move) }),
     ...(externalWrite && { VANTOR_WORKSPACE_EXTERNAL_WRITE: JSON.stringify(externalWrite) }),
     ...(memoryTool && {

@@ -43,7 +43,6 @@ export function createWorkspaceToolServices(
         },
         APPROVAL_MS,
         signal,
-        undefined,
         false,
       );
   }

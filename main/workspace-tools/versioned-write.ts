@@ -21,10 +21,10 @@ import {
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
 import { canonicalizeRoots } from "../../base/workspace-roots";
+import { classifyMaterial } from "../../common/secrets/protected-material";
 import type { ToolPayload } from "../../common/tool-descriptor";
 import { isSaveTemporary, keepRights, saveTemporaryFor } from "../projects/document-file";
 import { isInside, isMissing, pathKey } from "../projects/root-jail";
-import { classifyMaterial } from "../security/protected-material";
 import { contentVersion, hasLongLine } from "./file-content";
 import { moveWithoutOverwrite } from "./move-without-overwrite";
 

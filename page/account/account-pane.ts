@@ -1,7 +1,7 @@
 import { type AccountState, type AccountStatus, isSignedIn } from "../../common/account";
+import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
 import { askConfirm } from "../shell/dialogs";
 import { elements } from "../shell/elements";
-import { looksLikeSecret } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 
 const STATE_LABELS: Record<AccountState, string> = {

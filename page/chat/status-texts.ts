@@ -1,3 +1,4 @@
+import { TURN_NOTICES, unwiredProviderText } from "../../common/agent-events";
 import { PROVIDER_NAMES, type ProviderId } from "../../common/settings";
 
 /** What the chat says of a turn in place of the main process's own words. */
@@ -31,41 +32,40 @@ export const chatStatus = (status: StatusKey): ChatStatus => ({
 
 /** Texts that the main process writes into the chat when no agent gets the message. */
 const TEXT_NOTICES: Record<string, StatusKey> = {
-  "No provider CLI is installed": "noProvider",
-  "Provider protocol is not wired": "unwired",
-  "MCP attachment failed": "couldNotStart",
-  "Knowledge context failed": "knowledgeFailed",
+  [TURN_NOTICES.noProvider]: "noProvider",
+  [TURN_NOTICES.unwired]: "unwired",
+  [TURN_NOTICES.mcpFailed]: "couldNotStart",
+  [TURN_NOTICES.knowledgeFailed]: "knowledgeFailed",
 };
 
 const NOTICES: Record<string, StatusKey> = {
   ...TEXT_NOTICES,
-  "No project selected": "needsProject",
-  "Turn accepted": "working",
-  "Provider running": "working",
-  Completed: "completed",
-  "Exited 0": "completed",
-  Failed: "failed",
-  Cancelled: "canceled",
-  "That conversation is already working.": "alreadyWorking",
+  [TURN_NOTICES.noProject]: "needsProject",
+  [TURN_NOTICES.accepted]: "working",
+  [TURN_NOTICES.running]: "working",
+  [TURN_NOTICES.completed]: "completed",
+  [`${TURN_NOTICES.exited}0`]: "completed",
+  [TURN_NOTICES.failed]: "failed",
+  [TURN_NOTICES.cancelled]: "canceled",
+  [TURN_NOTICES.busy]: "alreadyWorking",
 };
 
 /** The status that a text of the main process stands for. */
 export function mapAgentNotice(text: string): StatusKey | undefined {
   if (Object.hasOwn(NOTICES, text)) return NOTICES[text];
-  if (text.startsWith("Exited ")) return "failed";
+  if (text.startsWith(TURN_NOTICES.exited)) return "failed";
   return isUnwired(text) ? "unwired" : undefined;
 }
 
 /** The status that a text of the reply tells. An agent may write whatever it likes, so only few count. */
 export function textNotice(text: string): StatusKey | undefined {
   if (Object.hasOwn(TEXT_NOTICES, text)) return TEXT_NOTICES[text];
-  return /^Provider \S+ is installed but its turn protocol is not wired$/.test(text)
-    ? "unwired"
-    : undefined;
+  return isUnwired(text) ? "unwired" : undefined;
 }
 
 function isUnwired(text: string) {
-  return text.startsWith("Provider ") && text.includes("not wired");
+  const [, providerId = ""] = /^Provider (\S+)/.exec(text) ?? [];
+  return text === unwiredProviderText(providerId);
 }
 
 const TERMINAL: readonly (StatusKey | undefined)[] = [

@@ -6,6 +6,7 @@ import {
   applyAgentSignal,
   emptyActivity,
 } from "../../common/agent-activity";
+import { TURN_NOTICES } from "../../common/agent-events";
 import type { ConversationView } from "../../common/conversations";
 import { connectionActivityPhase } from "../../common/failure-phase";
 import type { ChatState } from "./chat-state";
@@ -122,7 +123,7 @@ function afterNotice(course: TurnCourse, text: string, now: number): TurnCourse 
   if (status === "working") {
     return {
       ...told,
-      stage: text === "Turn accepted" ? "starting" : "running",
+      stage: text === TURN_NOTICES.accepted ? "starting" : "running",
       begun: begun + 1,
       activity: activity.busy ? activity : activityBegin(now),
     };

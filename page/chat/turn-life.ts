@@ -1,4 +1,5 @@
 import type { AgentEvent, AgentNotice } from "../../common/agent-events";
+import { TURN_NOTICES } from "../../common/agent-events";
 import type { AgentStatus } from "../../common/agent-status";
 import { normalizeWorkspaceError } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
@@ -69,7 +70,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
 
   /** The last that a cancelled turn reports. Its status may have been a text of its own. */
   function noteExit(chat: ChatState, text: string) {
-    if (text !== "Cancelled" || !runs(chat.course) || chat.followUpPending) return;
+    if (text !== TURN_NOTICES.cancelled || !runs(chat.course) || chat.followUpPending) return;
     follow(chat, { from: "cancelled" });
     hooks.onTurnSettled();
   }

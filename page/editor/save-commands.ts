@@ -1,4 +1,8 @@
-import { type DocumentSaved, type DocumentSaveRequest, FILE_CHANGED } from "../../common/documents";
+import {
+  DOCUMENT_REFUSALS,
+  type DocumentSaved,
+  type DocumentSaveRequest,
+} from "../../common/documents";
 import { safeProductMessage } from "../shell/error-texts";
 import { userText } from "../shell/user-text";
 import { isUntitled, sessionAfterSave } from "./document-session";
@@ -11,8 +15,7 @@ import { type EditorTab, hasUnsavedText } from "./tab-list";
 
 export const SAVED_STATUS_DISMISS_MS = 3000;
 
-const MISSING = "File no longer exists on disk";
-const OPEN_ELSEWHERE = "File is already open";
+const { changed, missing, openElsewhere } = DOCUMENT_REFUSALS;
 
 /** What kept a tab from being saved, in the user's words. */
 type Problem = string | undefined;
@@ -50,8 +53,8 @@ export function createSaveCommands(area: EditorArea) {
       } catch (failure) {
         const reason = userText(failure);
         const message = safeProductMessage(reason);
-        isMissing = reason === MISSING;
-        if (!isMissing && reason !== FILE_CHANGED) return tellProblem(message);
+        isMissing = reason === missing;
+        if (!isMissing && reason !== changed) return tellProblem(message);
         area.setConflict(tab, isMissing ? "missing" : "changed");
         status.clearFeedback();
         // As the state of the active tab it is told already.
@@ -81,7 +84,7 @@ export function createSaveCommands(area: EditorArea) {
         }
         const { rootId, relativePath, name, revision } = answer;
         const known = tabs.find({ rootId, relativePath });
-        if (known && known !== tab) return tellProblem(OPEN_ELSEWHERE);
+        if (known && known !== tab) return tellProblem(safeProductMessage(openElsewhere));
         area.moveDocument(tab, { rootId, relativePath, name });
         tabs.rememberRecent({ rootId, relativePath });
         hooks.onSavedAs({ rootId, relativePath });
@@ -89,8 +92,8 @@ export function createSaveCommands(area: EditorArea) {
         return settle(tab, sent, revision);
       } catch (failure) {
         const reason = userText(failure);
-        if (reason === MISSING) area.setConflict(tab, "missing");
-        return tellProblem(reason === OPEN_ELSEWHERE ? reason : safeProductMessage(reason));
+        if (reason === missing) area.setConflict(tab, "missing");
+        return tellProblem(safeProductMessage(reason));
       }
     });
   }

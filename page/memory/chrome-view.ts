@@ -1,4 +1,8 @@
-import { formatMemoryIndexInstant, type MemoryIndexView } from "../../common/memory-engine";
+import {
+  formatMemoryIndexInstant,
+  type MemoryIndexView,
+  SYNC_NEEDS_SIGN_IN,
+} from "../../common/memory-engine";
 
 /** Before the first answer, and when there is none. */
 export const NO_INDEX: MemoryIndexView = {
@@ -43,8 +47,6 @@ interface MemoryChromeView {
   counts: string;
 }
 
-const SIGN_IN_NEEDED = "Remote sync needs sign-in";
-
 export function presentMemoryChrome(state: MemoryChromeState): MemoryChromeView {
   const { index, isRunning, failure, notice } = state;
   const { remote, canSync, reachable, counts } = index;
@@ -71,12 +73,12 @@ function toneOf({ index, isRunning, failure }: MemoryChromeState): MemoryIndexVi
   if (isRunning) return "working";
   if (failure !== "") return "error";
   // Who is not signed in has a card of its own for that.
-  if (index.detail === SIGN_IN_NEEDED) return index.hasLocalData ? "online" : "offline";
+  if (index.detail === SYNC_NEEDS_SIGN_IN) return index.hasLocalData ? "online" : "offline";
   return index.tone;
 }
 
 function statusOf({ index, failure }: MemoryChromeState, tone: MemoryIndexView["tone"]): string {
-  if (failure === "" && index.detail === SIGN_IN_NEEDED) {
+  if (failure === "" && index.detail === SYNC_NEEDS_SIGN_IN) {
     return "Local index available; account connectivity is shown in the Memory header";
   }
   const names = { online: "Online", working: "Syncing", offline: "Offline", error: "Error" };

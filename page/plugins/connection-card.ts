@@ -2,7 +2,7 @@ import { CONNECTION_ENVIRONMENTS, type PluginConnectionView } from "../../common
 import type { ProjectSummary } from "../../common/projects";
 import { el } from "../shell/element";
 import { button, caption, select } from "./plugin-parts";
-import { isReady, joined, stateLabel } from "./plugin-texts";
+import { isWorking, joined, stateLabel } from "./plugin-texts";
 
 interface FormHooks {
   type(field: string, text: string): void;
@@ -21,7 +21,7 @@ export function connectionCard(
   buttons: HTMLButtonElement[],
 ) {
   const granted = capabilities > 0 ? `${capabilities} capabilities` : "";
-  const healthClass = `plugins-health${isReady(state) ? "" : " is-warning"}`;
+  const healthClass = `plugins-health${isWorking(state) ? "" : " is-warning"}`;
   const card = el(
     "div",
     { className: "settings-card plugins-connection" },

@@ -2,11 +2,12 @@ import type { PluginCapabilityView, PluginDetail } from "../../common/plugins";
 import { el } from "../shell/element";
 import { button, caption, detailSection, facts } from "./plugin-parts";
 import { capabilityGroup, countOf, joined, orNone, riskLabel } from "./plugin-texts";
+import type { PluginButton } from "./primary-actions";
 
 interface DetailHooks {
   back(): unknown;
   /** Runs what a button's label names. */
-  run(label: string): unknown;
+  run(label: PluginButton): unknown;
   addConnection(): unknown;
   /** Missing where every connection works. */
   fixConnection?(): unknown;
@@ -39,7 +40,7 @@ export function pluginDetail(detail: PluginDetail, hooks: DetailHooks): Node[] {
 }
 
 function detailActions(detail: PluginDetail, hooks: DetailHooks) {
-  const named = (...labels: string[]) =>
+  const named = (...labels: PluginButton[]) =>
     labels.map((label) => button(label, "primary", () => hooks.run(label)));
   switch (detail.primary) {
     case "Enable":
@@ -59,7 +60,8 @@ function detailActions(detail: PluginDetail, hooks: DetailHooks) {
     case "Update":
     case "Review Update":
       return named("Update", "Disable");
-    default:
+    case "Install":
+    case "View":
       return detail.installed ? named("Disable") : [];
   }
 }
@@ -113,7 +115,7 @@ function advancedSection(detail: PluginDetail, run: DetailHooks["run"]) {
     ["Package signature", signature(detail.signature)],
     ["Managed by", detail.managed_by],
   ];
-  const managed = (title: string, className: string, labels: readonly string[]) => [
+  const managed = (title: string, className: string, labels: readonly PluginButton[]) => [
     el("h4", { className: `settings-group ${className}` }, title),
     el(
       "div",

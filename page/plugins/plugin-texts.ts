@@ -38,9 +38,9 @@ const GROUPS: readonly [word: RegExp, group: string][] = [
   [/discover|project|organization|environment/, "Discovery"],
 ];
 
-export const isReady = (state: string): boolean => READY_STATES.includes(state);
+export const isWorking = (state: string): boolean => READY_STATES.includes(state);
 export const needsRepair = (state: string): boolean =>
-  !isReady(state) && !SETUP_STATES.includes(state);
+  !isWorking(state) && !SETUP_STATES.includes(state);
 
 export function stateLabel(state: string): string {
   return state === "" ? "Unknown" : capitalised(state).replaceAll("-", " ");

@@ -1,4 +1,4 @@
-import { type PluginCard, UNINSTALL_BODY } from "../../common/plugins";
+import { type PluginCard, type PluginPrimary, UNINSTALL_BODY } from "../../common/plugins";
 import { askConfirm } from "../shell/dialogs";
 import type { PluginRequests } from "./plugin-requests";
 
@@ -10,7 +10,10 @@ interface PrimaryActionHooks {
   closeDetail(): void;
 }
 
-/** What the buttons of a plug-in do, by their labels. Any other label opens its detail. */
+/** The labels of a plug-in's buttons. */
+export type PluginButton = PluginPrimary | "Disable" | "Rollback" | "Uninstall";
+
+/** What the buttons of a plug-in do, by their labels. */
 export function createPrimaryActions({ requests, openDetail, closeDetail }: PrimaryActionHooks) {
   const { act, refresh } = requests;
 
@@ -52,17 +55,22 @@ export function createPrimaryActions({ requests, openDetail, closeDetail }: Prim
     });
   }
 
-  const actions = new Map<string, (plugin: PluginName) => Promise<unknown>>([
-    ["Install", install],
-    ["Enable", enable],
-    ["Disable", disable],
-    ["Update", update],
-    ["Rollback", ({ id }) => act("rollback", { id })],
-    ["Uninstall", uninstall],
-  ]);
+  const look = ({ id }: PluginName) => openDetail(id);
+  const actions: Record<PluginButton, (plugin: PluginName) => Promise<unknown>> = {
+    Install: install,
+    Enable: enable,
+    Disable: disable,
+    Configure: look,
+    Repair: look,
+    Update: update,
+    "Review Update": look,
+    Rollback: ({ id }) => act("rollback", { id }),
+    Uninstall: uninstall,
+    View: look,
+    "View Security Event": look,
+  };
 
-  return (label: string, plugin: PluginName) =>
-    actions.get(label)?.(plugin) ?? openDetail(plugin.id);
+  return (label: PluginButton, plugin: PluginName) => actions[label](plugin);
 }
 
 async function hasConnections(pluginId: string): Promise<boolean> {

@@ -1,24 +1,29 @@
-import { FILE_CHANGED, FILE_PROTECTED } from "../../common/documents";
+import { DOCUMENT_REFUSALS, type DocumentRefusal } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
+import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
 
 const FILE_GONE = "This file was deleted or moved on disk.";
 const FILE_MISSING_USER_MESSAGE = `${FILE_GONE} Use Save As to keep your changes.`;
 const FILE_CHANGED_USER_MESSAGE = "This file changed on disk.";
 const ITEM_UNAVAILABLE = "This item is not available.";
 
-const USER_TEXTS = new Map([
-  [FILE_CHANGED, FILE_CHANGED_USER_MESSAGE],
-  [FILE_PROTECTED, "You have no permission to change this file."],
-  ["File no longer exists on disk", FILE_MISSING_USER_MESSAGE],
-  ["File is larger than 2 MiB", "This file is too large to open."],
-  ["Binary or unsupported file", "This file cannot be edited as text."],
-  ["Unsupported preview format", "Preview is not available for this media format."],
-  [
-    "Malformed or unsupported preview media",
-    "This media file is malformed or uses an unsupported codec.",
-  ],
-  ["Preview file is too large", "This file is too large to preview."],
-  ["Not valid UTF-8", "This file is not valid text."],
+const REFUSAL_TEXTS: Record<DocumentRefusal, string> = {
+  changed: FILE_CHANGED_USER_MESSAGE,
+  missing: FILE_MISSING_USER_MESSAGE,
+  openElsewhere: "File is already open",
+  writeProtected: "You have no permission to change this file.",
+  tooLargeToOpen: "This file is too large to open.",
+  tooLargeToSave: "This text is too large to save: 2 MiB is the most.",
+  tooLargeToPreview: "This file is too large to preview.",
+  noText: "This file cannot be edited as text.",
+  otherEncoding: "This file is not valid text.",
+  noPreview: "Preview is not available for this media format.",
+  brokenMedia: "This media file is malformed or uses an unsupported codec.",
+};
+
+const refusals = Object.keys(REFUSAL_TEXTS) as DocumentRefusal[];
+const USER_TEXTS = new Map<string, string>([
+  ...refusals.map((name) => [DOCUMENT_REFUSALS[name], REFUSAL_TEXTS[name]] as const),
   ["Rejected path", ITEM_UNAVAILABLE],
   ["Rejected files list", ITEM_UNAVAILABLE],
   ["Rejected document", ITEM_UNAVAILABLE],
@@ -33,8 +38,6 @@ const DISK_TEXTS = new Map([
 ]);
 
 const MAX_SETTINGS_ERROR_LENGTH = 160;
-const SECRET_MARKS = /bearer\s+\S|refresh_token|access_token/i;
-const WEB_TOKEN = /eyJ[\w-]{8}/;
 
 /** The main process's own words, without what a failed request puts in front of them. */
 export function normalizeWorkspaceError(raw: string): string {
@@ -62,8 +65,4 @@ export function settingsError(raw: string, fallback: string): string {
     /[/\\\r\n]/.test(raw) ||
     looksLikeSecret(raw);
   return isUnfit ? fallback : raw;
-}
-
-export function looksLikeSecret(text: string): boolean {
-  return SECRET_MARKS.test(text) || WEB_TOKEN.test(text);
 }

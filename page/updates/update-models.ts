@@ -33,7 +33,7 @@ interface UpdateAboutModel {
 const MAX_TEXT_LENGTH = 160;
 
 /** One short line; the fallback for anything else. */
-export function safeText(value: unknown, fallback: string): string {
+export function shortLine(value: unknown, fallback: string): string {
   const isSafe =
     typeof value === "string" && value.length <= MAX_TEXT_LENGTH && !/[\r\n\0]/.test(value);
   return isSafe ? value : fallback;
@@ -42,11 +42,11 @@ export function safeText(value: unknown, fallback: string): string {
 /** The next step, as the Help menu offers it. */
 export function updateUiModel(status: UpdateStatus): UpdateUiModel {
   const { configured, state, installable, progress } = status;
-  const tooltip = safeText(
+  const tooltip = shortLine(
     status.message,
     configured ? "Update status unavailable." : "Updates are not configured.",
   );
-  const version = safeText(status.availableVersion, "");
+  const version = shortLine(status.availableVersion, "");
   const percent = progress === null ? "" : ` ${progress}%`;
   const load = installable ? "download" : "open-downloads";
   const shown = { status: tooltip, tooltip };
@@ -80,7 +80,7 @@ export function updateNoticeModel(
   deferredVersion: string | null,
 ): UpdateNoticeModel | undefined {
   const { configured, state, installable, progress } = status;
-  const next = safeText(status.availableVersion, "");
+  const next = shortLine(status.availableVersion, "");
   if (!configured || next === "") return undefined;
   if (state === "downloading") {
     return {
@@ -93,12 +93,12 @@ export function updateNoticeModel(
   if (deferredVersion === next) return undefined;
   const load = installable ? "download" : "open-downloads";
   const later: UpdateButton = { label: "Later", action: "later" };
-  const message = safeText(status.message, "");
+  const message = shortLine(status.message, "");
   switch (state) {
     case "available":
       return {
         title: `Vantor ${next} is available`,
-        detail: installable ? `You have ${safeText(status.version, "")}.` : message,
+        detail: installable ? `You have ${shortLine(status.version, "")}.` : message,
         buttons: [{ label: installable ? "Update" : "Download", action: load }, later],
       };
     case "downloaded":

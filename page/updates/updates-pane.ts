@@ -4,7 +4,7 @@ import { elements } from "../shell/elements";
 import { createFocusKeeper, leaveFocus } from "../shell/keep-focus";
 import { mountRestartDialog, type UnsavedGuard } from "./restart-dialog";
 import {
-  safeText,
+  shortLine,
   type UpdateAction,
   type UpdateButton,
   updateAboutModel,
@@ -59,7 +59,7 @@ export function mountUpdates({ keepTabs, ...guard }: UpdateHooks) {
 
   function paint(next: UpdateStatus) {
     status = next;
-    const version = safeText(next.version, "");
+    const version = shortLine(next.version, "");
     parts.settingsVersion.textContent = version;
     parts.aboutVersion.textContent = version;
     paintItem(next);

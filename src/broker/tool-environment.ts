@@ -18,6 +18,8 @@ export interface ToolEnvironment {
   roots: string[];
   /** Beside the roots: their files can be read, and no search goes through them. */
   readable?: string[];
+  /** The user's protected paths; nothing while the safeguard is off. */
+  protectedPatterns?: string[];
   /** Answers the memory and git tools, and those that change files. */
   memory?: Endpoint;
   move?: MoveContext;
@@ -32,8 +34,11 @@ export function readToolEnvironment(env: WorkspaceServerEnvironment): ToolEnviro
   const turn = browserTurn(env.VANTOR_BROWSER_TURN);
   const broker = endpoint(env.VANTOR_BROKER_SOCKET, env.VANTOR_BROKER_TOKEN);
   return {
-    roots: rootsOf(env.VANTOR_WORKSPACE_ROOTS),
-    readable: rootsOf(env.VANTOR_WORKSPACE_READABLE),
+    roots: textsOf(env.VANTOR_WORKSPACE_ROOTS),
+    readable: textsOf(env.VANTOR_WORKSPACE_READABLE),
+    protectedPatterns: env.VANTOR_WORKSPACE_SAFEGUARD
+      ? textsOf(env.VANTOR_WORKSPACE_SAFEGUARD)
+      : undefined,
     memory: endpoint(env.VANTOR_MEMORY_SOCKET, env.VANTOR_MEMORY_TOKEN),
     move: moveContext(env.VANTOR_WORKSPACE_MOVE),
     externalWrite: externalWriteContext(env.VANTOR_WORKSPACE_EXTERNAL_WRITE),
@@ -47,9 +52,9 @@ function endpoint(address?: string, token?: string): Endpoint | undefined {
   return address && token ? { address, token } : undefined;
 }
 
-function rootsOf(text?: string): string[] {
-  const roots = parsedJson(text);
-  return Array.isArray(roots) ? roots.filter(isString) : [];
+function textsOf(text?: string): string[] {
+  const texts = parsedJson(text);
+  return Array.isArray(texts) ? texts.filter(isString) : [];
 }
 
 function moveContext(text?: string) {

@@ -5,6 +5,7 @@ import { createToolSocket } from "../../base/tool-socket";
 import type { WorkspaceServerEnvironment } from "../../common/workspace-server-environment";
 import { workspaceAcpServers } from "../../main/workspace-tools/server-launch";
 import { buildForNode } from "../../scripts/build.mjs";
+import { apiToken, privateKeyHeader, randomText } from "../../test/made-up-secrets";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { withTools } from "../../test/tool-client";
 import { readToolEnvironment } from "./tool-environment";
@@ -261,6 +262,31 @@ test("an answer that is too long for an agent is refused, and keeps the others c
     error: expect.stringContaining("too long"),
   });
   expect(await read("app.js")).toMatchObject({ ok: true, text: "run();" });
+});
+
+test("with the safeguard on, nothing that it protects reaches the agent", async () => {
+  const folder = temporaryFolder();
+  const files = {
+    "deploy.txt": `port = 1\n${privateKeyHeader("RSA ")}\nMIIE${randomText}\n`,
+    "config.ts": `const key = "${apiToken}"; // todo`,
+    "plan.private": "todo",
+    "app.ts": "todo",
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
+  const roots = { VANTOR_WORKSPACE_ROOTS: JSON.stringify([folder]) };
+  const guarded = open({ ...roots, VANTOR_WORKSPACE_SAFEGUARD: '["*.private"]' });
+  for (const path of ["deploy.txt", "config.ts", "plan.private"]) {
+    expect(await guarded.call("workspace_read_file", { path })).toEqual({
+      ok: false,
+      error: "protected content is unavailable",
+    });
+    expect(await open(roots).call("workspace_read_file", { path })).toMatchObject({ ok: true });
+  }
+  const found = { count: 1, redacted: true };
+  expect(await guarded.call("workspace_search", { query: "todo" })).toMatchObject(found);
+  expect(await guarded.call("workspace_search", { query: "MIIE" })).toMatchObject({ count: 0 });
+  const plans = await guarded.call("workspace_find_files", { query: "plan" });
+  expect(plans).toMatchObject({ count: 0, redacted: true });
 });
 
 test("runs from anywhere as agents start it, and ends with its input", async () => {

@@ -1,3 +1,4 @@
+import { executeSafeguardedTool, MAX_ANSWER_BYTES, TOO_LONG } from "../../base/safeguarded-tool";
 import { executeWorkspaceTool } from "../../base/workspace-tools";
 import { isOneOf, isPlainObject } from "../../common/checks";
 import { parsedJson } from "../../common/json";
@@ -26,19 +27,19 @@ const SERVER = {
   serverInfo: { name: "vantor-workspace", version: "1" },
 };
 
-/** Agents hang up on a server that sends 10 MB in one message, and would lose all its tools. */
-const MAX_REPLY_BYTES = 8 * 1024 * 1024;
-
 /** Vantor's tools as a server of the Model Context Protocol, one line for each message. */
 export function createWorkspaceServer(environment: ToolEnvironment) {
-  const { roots, readable = [] } = environment;
+  const { roots, readable = [], protectedPatterns } = environment;
+
+  const look = (name: string, args: Record<string, unknown>, within: readonly string[]) =>
+    protectedPatterns
+      ? executeSafeguardedTool(name, args, within, protectedPatterns)
+      : executeWorkspaceTool(name, args, within);
 
   /** Nothing for a name that is no tool. One that the turn is not offered says so itself. */
   function call(name: unknown, args: Record<string, unknown>): Promise<ToolPayload> | undefined {
-    if (name === "workspace_read_file") {
-      return executeWorkspaceTool(name, args, [...roots, ...readable]);
-    }
-    if (isOneOf(name, WORKSPACE_TOOL_NAMES)) return executeWorkspaceTool(name, args, roots);
+    if (name === "workspace_read_file") return look(name, args, [...roots, ...readable]);
+    if (isOneOf(name, WORKSPACE_TOOL_NAMES)) return look(name, args, roots);
     if (isOneOf(name, GIT_TOOL_NAMES)) return callGitTool(environment, name, args);
     if (isOneOf(name, MEMORY_TOOL_NAMES)) {
       return callMemoryTool(environment, { tool: name, args, roots });
@@ -93,8 +94,7 @@ function toolResult(id: unknown, payload: ToolPayload): string {
   const content = [{ type: "text", text: JSON.stringify(payload) }];
   const isError = payload.ok !== true;
   const reply = result(id, { content, structuredContent: payload, ...(isError && { isError }) });
-  if (Buffer.byteLength(reply) <= MAX_REPLY_BYTES) return reply;
-  return toolResult(id, { ok: false, error: "The answer is too long for a tool. Ask for less." });
+  return Buffer.byteLength(reply) <= MAX_ANSWER_BYTES ? reply : toolResult(id, TOO_LONG);
 }
 
 function result(id: unknown, value: unknown): string {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { CursorConnection } from "../../common/provider-snapshots";
 import {
-  type CursorPolicy,
+  type AcpPolicy,
   defaultCursorPermission,
 } from "../../main/agent/turns/provider-permissions";
 import { createCursorAccountSession } from "../../main/providers/acp/cursor-account";
@@ -63,7 +63,7 @@ export async function openCursorStage({ isSignedIn = true } = {}) {
   session.setSelected(true);
   await session.status();
 
-  const policy: { current: CursorPolicy } = { current: defaultCursorPermission([project]) };
+  const policy: { current: AcpPolicy } = { current: defaultCursorPermission([project]) };
   const stage = await openAgentHost({
     folder,
     inputs: {

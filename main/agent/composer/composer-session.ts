@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { HOST_PATH_STYLE, isInsideRoot } from "../../../base/path-containment";
 import { quietly } from "../../../base/quietly";
 import { isAnswerMessage } from "../../../common/agent-answers";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import { isPlainObject } from "../../../common/checks";
 import type { AttachmentChip, AttachmentPreview, CompletionRow } from "../../../common/composer";
 import type { ConnectionRecord } from "../../../common/connections";
@@ -78,7 +79,7 @@ export function createComposerSession(input: ComposerInput) {
   async function requireOwner(): Promise<AttachmentOwner> {
     const conversationId = focusedConversation();
     const project = await focusedProject();
-    if (!project || !conversationId) throw new Error("No project selected");
+    if (!project || !conversationId) throw new Error(TURN_NOTICES.noProject);
     return { conversationId, projectId: project.id };
   }
 

@@ -69,9 +69,6 @@ function parseJob(row: unknown): Job {
   if (!named || !isOneOf(state, JOB_STATES)) throw new Error("invalid-row");
 
   const { kind, subagentDecision, childJobIds, tokenUsage } = row;
-  const parentJobId = durableJobText(text(row.parentJobId), 160);
-  const providerSessionId = durableJobText(text(row.providerSessionId), 160);
-  const memoryContext = parseMemoryContext(row.memoryContext);
   const events = list(row.events).flatMap(parseJobEvent);
   return {
     jobId: text(jobId),
@@ -86,19 +83,34 @@ function parseJob(row: unknown): Job {
     completedAt: wholeNumber(row.completedAt),
     failure: durableJobText(text(row.failure)),
     changedFiles: distinct(list(row.changedFiles).map((path) => durableJobPath(text(path)))),
-    ...(isOneOf(kind, ["turn", "subagent"] as const) && { kind }),
-    ...(parentJobId && { parentJobId }),
-    ...(providerSessionId && { providerSessionId }),
-    ...(Array.isArray(childJobIds) && {
-      childJobIds: distinct(childJobIds.map((id) => durableJobText(text(id).trim(), 80))),
+    ...whereKnown({
+      kind: isOneOf(kind, ["turn", "subagent"] as const) ? kind : undefined,
+      parentJobId: durableJobText(text(row.parentJobId), 160) || undefined,
+      providerSessionId: durableJobText(text(row.providerSessionId), 160) || undefined,
+      childJobIds: Array.isArray(childJobIds)
+        ? distinct(childJobIds.map((id) => durableJobText(text(id).trim(), 80)))
+        : undefined,
+      subagentDecision: isOneOf(subagentDecision, ["allowed", "denied"] as const)
+        ? subagentDecision
+        : undefined,
+      tokenUsage: isPlainObject(tokenUsage)
+        ? cleanUsage({ tokensIn: 0, tokensOut: 0, tokensTotal: 0, ...tokenUsage })
+        : undefined,
+      memoryContext: parseMemoryContext(row.memoryContext),
+      events: events.length > 0 ? events : undefined,
     }),
-    ...(isOneOf(subagentDecision, ["allowed", "denied"] as const) && { subagentDecision }),
-    ...(isPlainObject(tokenUsage) && {
-      tokenUsage: cleanUsage({ tokensIn: 0, tokensOut: 0, tokensTotal: 0, ...tokenUsage }),
-    }),
-    ...(memoryContext && { memoryContext }),
-    ...(events.length > 0 && { events }),
   };
+}
+
+type OptionalField = {
+  [Name in keyof Job]-?: undefined extends Job[Name] ? Name : never;
+}[keyof Job];
+
+/** Takes every field that a job may lack: one that nobody reads would be gone after a start. */
+function whereKnown(fields: { [Name in OptionalField]: Job[Name] | undefined }): Partial<Job> {
+  const known: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(fields)) if (value !== undefined) known[name] = value;
+  return known;
 }
 
 function parseJobEvent(event: unknown): JobEvent[] {

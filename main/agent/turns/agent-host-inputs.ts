@@ -16,8 +16,8 @@ import type {
   WorkspaceToolHost,
 } from "./provider-adapter";
 import type {
+  AcpPolicy,
   ChatGptPermission,
-  CursorPolicy,
   McpReleaseLedger,
   TurnProjectAccess,
 } from "./provider-permissions";
@@ -92,6 +92,8 @@ export interface WorkspaceServerOptions {
   roots: string[];
   /** Beside the roots: their files can be read, and no search goes through them. */
   readable?: string[];
+  /** The user's protected paths; left out while the safeguard is off. */
+  protectedPatterns?: string[];
   scriptPath: string;
   /** The default name when left out. */
   serverName?: string;
@@ -134,6 +136,8 @@ export interface AgentHostInputs {
   safeguardTurn?(text: string): SafeguardVerdict | Promise<SafeguardVerdict>;
   /** Protected path patterns, for plans that are to be saved. */
   safeguardPatterns?(): string[] | Promise<string[]>;
+  /** What the agent's tools may not show beside credentials; nothing while the safeguard is off. */
+  toolSafeguard?(): Promise<string[] | undefined>;
 
   onTurnAccepted?(text: string): unknown;
   onTurnSettled?(conversationId: string): void;
@@ -164,8 +168,8 @@ export interface AgentHostInputs {
 
   chatgptPermission?(projectPath: string): Promise<ChatGptPermission>;
   openaiApiPermission?(projectPath: string): Promise<ChatGptPermission>;
-  claudePermission?(projectPath: string | null): Promise<CursorPolicy>;
-  cursorPermission?(projectPath: string | null): Promise<CursorPolicy>;
+  claudePermission?(projectPath: string | null): Promise<AcpPolicy>;
+  cursorPermission?(projectPath: string | null): Promise<AcpPolicy>;
   claudeApiWorkspace?(
     projectId: string | null,
     projectPath: string | null,

@@ -1,5 +1,6 @@
 import { quietly } from "../../../base/quietly";
 import type { AgentActivity } from "../../../common/agent-activity";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import type { AgentMode } from "../../../common/agent-status";
 import type { TurnProjectAccess } from "./provider-permissions";
 
@@ -107,7 +108,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
    */
   function reserve(conversationId: string): () => boolean {
     if (isBusy(conversationId)) {
-      throw new Error("That conversation is already working.");
+      throw new Error(TURN_NOTICES.busy);
     }
     const message = { isCalledOff: false };
     reserved.set(conversationId, message);

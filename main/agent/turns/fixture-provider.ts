@@ -1,6 +1,7 @@
 import { scrubbedEnvironment } from "../../../base/executables";
 import { createLineSplitter } from "../../../base/line-splitter";
 import { endProcessGroup, processEnd, spawnInGroup } from "../../../base/process-group";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import { hasExactKeys, isPlainObject } from "../../../common/checks";
 import type { FixtureLaunch } from "./agent-launch";
 import type { Stoppable } from "./conversation-lanes";
@@ -70,7 +71,7 @@ export function startFixture(
     const { code } = await ended;
     for (const lines of outputs) lines.end();
     await Promise.race([Promise.all(calls), afterwards(LATE_CALLS_MS)]);
-    return { outcome: code === 0 ? "completed" : "failed", exit: `Exited ${code}` };
+    return { outcome: code === 0 ? "completed" : "failed", exit: `${TURN_NOTICES.exited}${code}` };
   }
 
   function stop() {

@@ -2,7 +2,7 @@ import type { ActivitySignal } from "../../../common/agent-activity";
 import type { AgentMode } from "../../../common/agent-status";
 import type { TurnOutcome } from "../../../common/conversations";
 import type { JobState, TokenUsage } from "../../../common/jobs";
-import type { ProviderId } from "../../../common/settings";
+import { PROVIDER_IDS, type ProviderId } from "../../../common/settings";
 import type { ChatGptPermission, CursorPermission } from "./provider-permissions";
 
 /** What the agent host asks of a provider. */
@@ -28,14 +28,18 @@ export interface SeedTurn {
   text: string;
 }
 
+const PLACES: Record<ProviderId, number> = {
+  claude: 1,
+  "claude-api": 2,
+  cursor: 3,
+  "openai-api": 4,
+  "openai-chatgpt": 5,
+};
+
 /** The order in which a provider is chosen where nothing else decides. */
-export const PROVIDER_ORDER = [
-  "claude",
-  "claude-api",
-  "cursor",
-  "openai-api",
-  "openai-chatgpt",
-] as const satisfies readonly ProviderId[];
+export const PROVIDER_ORDER: readonly ProviderId[] = PROVIDER_IDS.toSorted(
+  (one, other) => PLACES[one] - PLACES[other],
+);
 
 /** A provider that is missing is never chosen. */
 export type ProviderAdapters = { [Id in ProviderId]?: ProviderAdapter };

@@ -1,3 +1,4 @@
+import { TURN_NOTICES, unwiredProviderText } from "../../../common/agent-events";
 import type { ProviderId } from "../../../common/settings";
 import type { LaunchChoice } from "./agent-launch";
 import { PROVIDER_ORDER, type ProviderAdapters } from "./provider-adapter";
@@ -32,19 +33,16 @@ export function chooseProvider(
   if (pinnedId !== null && pinnedId !== "fixture")
     return pinnedProvider(adapters, launch, pinnedId);
   if (launch.kind === "fixture") return "fixture";
-  if (pinnedId === "fixture") throw new TurnRefusal("Failed");
+  if (pinnedId === "fixture") throw new TurnRefusal(TURN_NOTICES.failed);
 
   const blocked = blockedProvider(adapters);
-  if (blocked) throw new TurnRefusal("Failed", adapters[blocked]?.blockedText());
+  if (blocked) throw new TurnRefusal(TURN_NOTICES.failed, adapters[blocked]?.blockedText());
   const usable = PROVIDER_ORDER.find((id) => isProviderUsable(adapters, id));
   if (usable) return usable;
   if (launch.kind === "missing") {
-    throw new TurnRefusal("No provider CLI is installed", "No provider CLI is installed");
+    throw new TurnRefusal(TURN_NOTICES.noProvider, TURN_NOTICES.noProvider);
   }
-  throw new TurnRefusal(
-    "Provider protocol is not wired",
-    `Provider ${launch.id} is installed but its turn protocol is not wired`,
-  );
+  throw new TurnRefusal(TURN_NOTICES.unwired, unwiredProviderText(launch.id));
 }
 
 function pinnedProvider(
@@ -55,7 +53,11 @@ function pinnedProvider(
   const id = PROVIDER_ORDER.find((each) => each === pinnedId);
   if (id && launch.kind !== "fixture" && isProviderUsable(adapters, id)) return id;
   const adapter = id && adapters[id];
-  throw new TurnRefusal("Failed", adapter?.active() ? adapter.blockedText() : undefined, true);
+  throw new TurnRefusal(
+    TURN_NOTICES.failed,
+    adapter?.active() ? adapter.blockedText() : undefined,
+    true,
+  );
 }
 
 /**

@@ -5,7 +5,7 @@ import type { ProviderId } from "../../../common/settings";
 import { openAgentHost } from "../../../test/agent-host-stage";
 import type { AgentHostInputs, WorkspaceServerOptions } from "./agent-host-inputs";
 import type { ProviderAdapter, ProviderTurn } from "./provider-adapter";
-import { type CursorPolicy, deniedClaudePermission } from "./provider-permissions";
+import { type AcpPolicy, deniedClaudePermission } from "./provider-permissions";
 
 /** What a provider gets for a turn that names the project `web`, under a generous policy. */
 async function handOver(
@@ -13,7 +13,7 @@ async function handOver(
   mode: AgentMode,
   more: Partial<AgentHostInputs> = {},
 ) {
-  const policy = async (projectPath: string | null): Promise<CursorPolicy> => ({
+  const policy = async (projectPath: string | null): Promise<AcpPolicy> => ({
     ...deniedClaudePermission(),
     readableRoots: [projectPath ?? ""],
     writableRoots: [projectPath ?? ""],

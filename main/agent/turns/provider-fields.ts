@@ -4,10 +4,10 @@ import type { AgentHostInputs, McpTurnSession } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { ProviderTurn, UserMcpBridge } from "./provider-adapter";
 import {
+  type AcpPolicy,
   addReadOnlyRoots,
   type ChatGptPermission,
   type CursorPermission,
-  type CursorPolicy,
   chatGptPermission,
   defaultCursorPermission,
   deniedClaudePermission,
@@ -83,7 +83,7 @@ function acpFields(
   input: AgentHostInputs,
   turn: Turn,
   prepared: PreparedTurn,
-  policy: CursorPolicy,
+  policy: AcpPolicy,
   title: typeof claudeMcpTitle,
 ): { permission: CursorPermission; mcpServers: NonNullable<ProviderTurn["mcpServers"]> } {
   const { access, mcp, releases } = prepared;

@@ -18,7 +18,7 @@ export interface McpReleaseLedger {
 }
 
 /** What the policy lets an agent's own tools do, for the providers that speak ACP. */
-export interface CursorPolicy {
+export interface AcpPolicy {
   readableRoots: string[];
   writableRoots: string[];
   /** Roots that may be read but never written. */
@@ -31,7 +31,6 @@ export interface CursorPolicy {
   editAllowed: boolean;
   deleteAllowed: boolean;
   moveAllowed: boolean;
-  brokerToolsAllowed: boolean;
 }
 
 /** The titles under which the agent may use Vantor's tools without asking. */
@@ -43,7 +42,7 @@ export interface ApprovalTitles {
 }
 
 /** What the agent of one ACP turn may do without asking. */
-export interface CursorPermission extends CursorPolicy, ApprovalTitles {
+export interface CursorPermission extends AcpPolicy, ApprovalTitles {
   brokerLedger?: McpReleaseLedger;
   /** Told of a refused tool that claims to be Vantor's. */
   onSpoofedMcpTitle(title: string): void;
@@ -72,7 +71,7 @@ export function uniqueRoots(...lists: readonly (readonly string[] | undefined)[]
 }
 
 /** The policy of a Cursor turn where the application's wiring has none. */
-export function defaultCursorPermission(roots: string[]): CursorPolicy {
+export function defaultCursorPermission(roots: string[]): AcpPolicy {
   return {
     ...deniedClaudePermission(),
     readableRoots: roots,
@@ -85,7 +84,7 @@ export function defaultCursorPermission(roots: string[]): CursorPolicy {
 }
 
 /** The policy of a Claude account turn without a project or without wiring. */
-export function deniedClaudePermission(): CursorPolicy {
+export function deniedClaudePermission(): AcpPolicy {
   return {
     readableRoots: [],
     writableRoots: [],
@@ -97,7 +96,6 @@ export function deniedClaudePermission(): CursorPolicy {
     editAllowed: false,
     deleteAllowed: false,
     moveAllowed: false,
-    brokerToolsAllowed: false,
   };
 }
 
@@ -105,10 +103,7 @@ export function deniedClaudePermission(): CursorPolicy {
  * Narrows the policy to what the user granted the turn. The agent's own delete and move tools stay
  * shut: Vantor's move tool does that work.
  */
-export function restrictPermission(
-  policy: CursorPolicy,
-  access: TurnProjectAccess | null,
-): CursorPolicy {
+export function restrictPermission(policy: AcpPolicy, access: TurnProjectAccess | null): AcpPolicy {
   const readAllowed = policy.readAllowed && access?.readAllowed === true;
   const editAllowed = policy.editAllowed && access?.writeAllowed === true;
   return {
@@ -123,9 +118,9 @@ export function restrictPermission(
 }
 
 export function addReadOnlyRoots(
-  policy: CursorPolicy,
+  policy: AcpPolicy,
   { roots, attachmentsFolder }: ReadOnlyRoots,
-): CursorPolicy {
+): AcpPolicy {
   if (!policy.readAllowed || roots.length === 0) return policy;
   return {
     ...policy,

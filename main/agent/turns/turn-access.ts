@@ -1,4 +1,5 @@
 import { wordsOfUser } from "../../../common/agent-answers";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
@@ -35,22 +36,25 @@ export async function requestProjectAccess(
 
   const own = hold(project);
   own.readAllowed = await ask(project, "read");
-  if (!own.readAllowed) throw new TurnRefusal("Failed", "Project access was denied.");
+  if (!own.readAllowed) throw new TurnRefusal(TURN_NOTICES.failed, "Project access was denied.");
   own.writeAllowed = mode === "execute" && (await ask(project, "write"));
   if (mode === "execute" && !own.writeAllowed) {
-    throw new TurnRefusal("Failed", "Project write access was denied.");
+    throw new TurnRefusal(TURN_NOTICES.failed, "Project write access was denied.");
   }
 
   const named = referencedPeerRoots(wordsOfUser(typedText), roots);
   if (named.ambiguous.length > 0) {
     const names = named.ambiguous.join(", ");
-    throw new TurnRefusal("Failed", `Project reference is ambiguous: ${names}.`);
+    throw new TurnRefusal(TURN_NOTICES.failed, `Project reference is ambiguous: ${names}.`);
   }
   for (const peer of named.roots) {
     const access = hold(peer);
     access.readAllowed = await ask(peer, "read");
     if (!access.readAllowed) {
-      throw new TurnRefusal("Failed", `Project read access was denied for ${peer.name}.`);
+      throw new TurnRefusal(
+        TURN_NOTICES.failed,
+        `Project read access was denied for ${peer.name}.`,
+      );
     }
   }
   return roots.filter((root) => root.execution || named.roots.includes(root));

@@ -1,4 +1,5 @@
 import { quietly } from "../../../base/quietly";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import type { TurnOutcome } from "../../../common/conversations";
 import type { ConversationLedger } from "../chats/conversation-ledger";
 import type { PlanKeeper } from "../plan-keeper";
@@ -90,23 +91,26 @@ export function createTurnEnds(
     void quietly(() => input.onTurnSettled?.(conversationId));
 
     if (!close(turn, outcome, usage)) return;
-    if (outcome === "cancelled") return tellCancelled(conversationId, "Cancelled");
+    if (outcome === "cancelled") return tellCancelled(conversationId, TURN_NOTICES.cancelled);
     const completed = outcome === "completed";
     if (completed && providerId !== "fixture") {
       void quietly(() => input.recordUsage?.(providerId, usage ?? NO_USAGE));
     }
-    events.tell(conversationId, "exit", exit ?? (completed ? "Exited 0" : "Exited 1"));
-    events.tell(conversationId, "status", completed ? "Completed" : "Failed");
+    events.tell(conversationId, "exit", exit ?? `${TURN_NOTICES.exited}${completed ? 0 : 1}`);
+    events.tell(conversationId, "status", TURN_NOTICES[completed ? "completed" : "failed"]);
   }
 
   /** The user stops the turn, at once and in whatever state it is. */
   function cancel(turn: Turn): void {
     events.reportActivity(turn, { op: "finish", phase: "Interrupted" });
-    abandon(turn, "Cancelled");
+    abandon(turn, TURN_NOTICES.cancelled);
   }
 
   /** Ends the turn over the agent's head. */
-  function abandon(turn: Turn, status: "Cancelled" | "Project access revoked"): void {
+  function abandon(
+    turn: Turn,
+    status: typeof TURN_NOTICES.cancelled | "Project access revoked",
+  ): void {
     const { conversationId } = turn;
     if (!close(turn, "cancelled")) return;
     void quietly(() => ledger.noteOutcome(conversationId, "cancelled"));
@@ -123,7 +127,7 @@ export function createTurnEnds(
 
   function tellCancelled(conversationId: string, status: string) {
     events.tell(conversationId, "status", status);
-    events.tell(conversationId, "exit", "Cancelled");
+    events.tell(conversationId, "exit", TURN_NOTICES.cancelled);
   }
 
   return { refuse, refuseMessage, settle, cancel, abandon };

@@ -6,8 +6,8 @@ import { skillsFolder } from "../documents/skills";
 import { vantorRootFor } from "../documents/vantor-folder";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import {
+  type AcpPolicy,
   type ChatGptPermission,
-  type CursorPolicy,
   deniedClaudePermission,
 } from "./provider-permissions";
 
@@ -34,9 +34,7 @@ export function createTurnPermissions(services: Services): Permissions {
     return (await Promise.all(decisions)).map((decision) => decision !== "block");
   }
 
-  async function safeguard(): Promise<
-    Pick<CursorPolicy, "safeguardEnabled" | "safeguardPatterns">
-  > {
+  async function safeguard(): Promise<Pick<AcpPolicy, "safeguardEnabled" | "safeguardPatterns">> {
     const { enabled, patterns, organizationPatterns } = (await requireSecurity().policy())
       .safeguard;
     return { safeguardEnabled: enabled, safeguardPatterns: [...patterns, ...organizationPatterns] };
@@ -110,7 +108,6 @@ export function createTurnPermissions(services: Services): Permissions {
         },
         SUBAGENT_APPROVAL_MS,
         signal,
-        undefined,
         false,
       );
       return outcome === "allow";

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import type { AgentSendRequest } from "../../../common/agent-status";
 import type { MemoryContext } from "../../../common/jobs";
 import { displayAttachments, visibleUserText } from "../../../common/user-display";
@@ -46,6 +47,8 @@ export interface PreparedTurn {
   cwd: string;
   workspaceRoots: WorkspaceRoot[];
   knowledgePaths: string[];
+  /** For the agent's tools; nothing while the safeguard is off. */
+  protectedPatterns: string[] | undefined;
   vantorFiles: VantorFiles | null;
   /** Goes before everything else. */
   preamble: string;
@@ -79,7 +82,7 @@ export async function prepareTurn(
       ? await input.attachments?.readRoots(conversationId, project.id)
       : undefined) ?? [];
   const knowledgePaths =
-    (await refusedWith("Knowledge context failed", async () => input.knowledgePaths?.())) ?? [];
+    (await refusedWith(TURN_NOTICES.knowledgeFailed, async () => input.knowledgePaths?.())) ?? [];
   const peers = workspaceRoots.filter(({ execution }) => !execution);
   const readOnlyRoots = uniqueRoots(
     peers.map(({ path }) => path),
@@ -90,7 +93,7 @@ export async function prepareTurn(
   const identity = createAcpMcpIdentity();
   const releases =
     input.prepareMcp && input.createMcpReleaseLedger?.({ onTrip: warnOfUnusedRelease });
-  const mcp = await refusedWith("MCP attachment failed", async () =>
+  const mcp = await refusedWith(TURN_NOTICES.mcpFailed, async () =>
     input.prepareMcp?.(project?.id ?? null, {
       conversationId,
       turnId,
@@ -134,6 +137,7 @@ export async function prepareTurn(
     workspaceRoots,
     mcp: mcp ?? undefined,
     knowledgePaths,
+    protectedPatterns: await input.toolSafeguard?.(),
     vantorFiles: project && {
       root: vantorRoot,
       project: projectSlug(project.path),

@@ -1,5 +1,6 @@
 import { quietly } from "../../../base/quietly";
 import { activityBegin } from "../../../common/agent-activity";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import { errorName } from "../../../common/error-name";
 import type { ProviderId } from "../../../common/settings";
 import type { ConversationLedger } from "../chats/conversation-ledger";
@@ -70,14 +71,17 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       const work = await handOver(turn, message, prepared, launch);
       turn.signal.throwIfAborted();
       input.attachments?.commit(message.text);
-      events.tell(conversationId, "status", "Provider running");
+      events.tell(conversationId, "status", TURN_NOTICES.running);
       beginJob(turn, message, prepared);
       void quietly(() => follow(turn, work));
       return undefined;
     } catch (failure) {
       // Whoever has ended the turn has told the user.
       if (!lanes.isCurrent(turn)) return { reason: "", isWritten };
-      ends.refuse(turn, failure instanceof TurnRefusal ? failure : new TurnRefusal("Failed"));
+      ends.refuse(
+        turn,
+        failure instanceof TurnRefusal ? failure : new TurnRefusal(TURN_NOTICES.failed),
+      );
       if (!(failure instanceof TurnRefusal)) throw failure;
       return { reason: failure.text ?? "", isWritten };
     }
@@ -101,7 +105,7 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       ]);
     } catch (error) {
       console.warn("A message could not be written down", error);
-      throw new TurnRefusal("Failed", unwrittenText(error), true);
+      throw new TurnRefusal(TURN_NOTICES.failed, unwrittenText(error), true);
     }
   }
 

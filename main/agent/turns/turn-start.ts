@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { quietly } from "../../../base/quietly";
+import { TURN_NOTICES } from "../../../common/agent-events";
 import type { AgentSendRequest } from "../../../common/agent-status";
 import type { ProviderId } from "../../../common/settings";
 import { chooseLaunch } from "./agent-launch";
@@ -99,7 +100,7 @@ export function createTurnStart(parts: TurnStartParts) {
     // From here to the end of the function nothing waits: the turn begins as a whole.
     const conversationHasHistory = lanes.ensure(conversationId).hasHistory;
     const turn = lanes.accept(conversationId, { mode, providerId, plan });
-    events.tell(conversationId, "status", "Turn accepted");
+    events.tell(conversationId, "status", TURN_NOTICES.accepted);
     void quietly(() => input.onTurnAccepted?.(text));
     const typed = plan ? "" : typedText;
     const message = { mode, text, typedText: typed, safeguard: verdict, conversationHasHistory };
@@ -116,7 +117,7 @@ export function createTurnStart(parts: TurnStartParts) {
     try {
       return await resolveExecution(input.projects, ledger.projectGrantId(conversationId));
     } catch (failure) {
-      throw new TurnRefusal("Failed", (failure as Error).message);
+      throw new TurnRefusal(TURN_NOTICES.failed, (failure as Error).message);
     }
   }
 

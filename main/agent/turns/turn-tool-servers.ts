@@ -63,6 +63,7 @@ export function workspaceServers(
     readable: [skillsFolder(userDataRoot)],
     scriptPath: workspaceServer.scriptPath,
   };
+  if (prepared.protectedPatterns) options.protectedPatterns = prepared.protectedPatterns;
   if (acp) options.serverName = identity.workspaceServer;
   const memoryTool = socket(input.memoryTool?.());
   if (memoryTool) options.memoryTool = memoryTool;

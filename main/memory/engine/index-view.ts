@@ -1,6 +1,10 @@
 import { isPlainObject, isString } from "../../../common/checks";
 import { REDACTED } from "../../../common/durable-text";
-import { formatMemoryIndexInstant, type MemoryIndexView } from "../../../common/memory-engine";
+import {
+  formatMemoryIndexInstant,
+  type MemoryIndexView,
+  SYNC_NEEDS_SIGN_IN,
+} from "../../../common/memory-engine";
 import { safeText } from "../../../common/safe-text";
 
 const DETAIL_LENGTH = 240;
@@ -66,7 +70,7 @@ function readSyncStatus(status: unknown): SyncStatus {
 }
 
 function publicError(error: string): string {
-  if (error.toLowerCase().includes("401 unauthorized")) return "Remote sync needs sign-in";
+  if (error.toLowerCase().includes("401 unauthorized")) return SYNC_NEEDS_SIGN_IN;
   const text = safeText(error, DETAIL_LENGTH);
   return text === REDACTED ? "Sync status withheld" : text;
 }

@@ -12,7 +12,7 @@ interface PluginConnectionEvent {
   message: string;
 }
 
-export type ConnectionStore = ReturnType<typeof createConnectionStore>;
+export type PluginConnectionStore = ReturnType<typeof createPluginConnectionStore>;
 type Connections = ReadonlyMap<string, PluginConnection>;
 
 export const OK = { ok: true } as const;
@@ -23,7 +23,7 @@ export const NOT_FOUND = refused("Connection was not found.");
  * The connections of all plug-ins. A live one is one that was not removed: what was removed stays,
  * so that its id is never given again.
  */
-export function createConnectionStore(userDataRoot: string) {
+export function createPluginConnectionStore(userDataRoot: string) {
   const file = createPluginFile<Connections>({
     path: join(userDataRoot, "plugin-connections.json"),
     title: "plugin connections",

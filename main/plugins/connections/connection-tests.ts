@@ -1,9 +1,9 @@
 import type { ConnectionDraft, PluginConnection } from "./connection-record";
 import {
-  type ConnectionStore,
   NOT_FOUND,
   OK,
   type PluginConnectionOutcome,
+  type PluginConnectionStore,
   refused,
 } from "./connection-store";
 import {
@@ -26,7 +26,7 @@ export interface ConnectionTestsInput {
 const UNTESTED = "Test the draft before applying it. The working configuration was kept.";
 
 /** What asks a provider. Others may change the connection until it has answered, or remove it. */
-export function createConnectionTests(store: ConnectionStore, input: ConnectionTestsInput) {
+export function createConnectionTests(store: PluginConnectionStore, input: ConnectionTestsInput) {
   const { probe, isOffline = () => false, now = Date.now } = input;
 
   const ask = (connection: PluginConnection, draft: ConnectionDraft) =>

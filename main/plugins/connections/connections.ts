@@ -14,7 +14,7 @@ import {
 } from "./connection-changes";
 import { newConnection, type PluginConnection } from "./connection-record";
 import {
-  createConnectionStore,
+  createPluginConnectionStore,
   NOT_FOUND,
   type PluginConnectionOutcome,
   refused,
@@ -41,7 +41,7 @@ const SECRET_KEYS = ["token", "secret", "password", "api_key"];
  * working configuration, and a secret field holds nothing but a reference to a credential.
  */
 export function createPluginConnections(input: PluginConnectionsInput) {
-  const store = createConnectionStore(input.userDataRoot);
+  const store = createPluginConnectionStore(input.userDataRoot);
   const { load, save, get, live, list, change, audit } = store;
   /** Whether each is available. */
   const credentials = new Map<string, boolean>();

@@ -2,6 +2,7 @@ import type { ActivitySignal } from "../../../common/agent-activity";
 import type { AgentMode } from "../../../common/agent-status";
 import type { TurnOutcome } from "../../../common/conversations";
 import type { TokenUsage } from "../../../common/jobs";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 import type { McpServerSpec } from "../../agent/turns/provider-adapter";
 import type { CursorPermission } from "../../agent/turns/provider-permissions";
 import { applicationVersion } from "../../core/build-facts";
@@ -366,6 +367,6 @@ function serverForAgent(server: McpServerSpec) {
 
 /** A failure text as the user may see it: an agent could put a key into one. */
 function publicError(text: string, providerName: string): string {
-  const isPublic = text !== "" && text.length <= 240 && !/bearer|token|sk-|eyJ/i.test(text);
+  const isPublic = text !== "" && text.length <= 240 && !looksLikeSecret(text);
   return isPublic ? text : `${providerName} request failed.`;
 }

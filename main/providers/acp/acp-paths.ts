@@ -9,8 +9,8 @@ import {
   isInsideRoot,
   pathApi,
 } from "../../../base/path-containment";
-import type { CursorPolicy } from "../../agent/turns/provider-permissions";
-import { classifyMaterial } from "../../security/protected-material";
+import { classifyMaterial } from "../../../common/secrets/protected-material";
+import type { AcpPolicy } from "../../agent/turns/provider-permissions";
 
 const SAFEGUARD_READ_LIMIT = 8 * 1024 * 1024;
 
@@ -73,7 +73,7 @@ function canonicalRoots(roots: readonly string[]) {
 /** False for a file that holds secrets, and for one that can't be looked through. */
 export async function secretReadAllowed(
   raw: string,
-  { readableRoots, safeguardPatterns }: CursorPolicy,
+  { readableRoots, safeguardPatterns }: AcpPolicy,
 ): Promise<boolean> {
   const places = placesMeant(raw, canonicalRoots(readableRoots));
   const verdicts = places.map((place) => isHarmless(place, safeguardPatterns));

@@ -36,7 +36,6 @@ function project() {
     editAllowed: true,
     deleteAllowed: false,
     moveAllowed: false,
-    brokerToolsAllowed: false,
     retrievalMcpTitles: [],
     browserControlTitles: [],
     workspaceMoveTitles: [],

@@ -1,7 +1,7 @@
-import type { CursorPolicy } from "../../agent/turns/provider-permissions";
+import type { AcpPolicy } from "../../agent/turns/provider-permissions";
 
 /** Why the agent may run no shell command; empty when it may. */
-export function cursorShellRefusals(policy: CursorPolicy): string[] {
+export function cursorShellRefusals(policy: AcpPolicy): string[] {
   const { terminalPolicy, safeguardEnabled, shellBlocked, deniedWriteRoots = [] } = policy;
   const setting = terminalPolicy === "block" ? "Block" : "Ask";
   const reasons: [applies: boolean, reason: string][] = [
@@ -17,7 +17,7 @@ export function cursorShellRefusals(policy: CursorPolicy): string[] {
 }
 
 /** Tells the agent so before it tries. Null when it may run commands. */
-export function cursorShellNotice(policy: CursorPolicy): string | null {
+export function cursorShellNotice(policy: AcpPolicy): string | null {
   const reasons = cursorShellRefusals(policy);
   if (reasons.length === 0) return null;
   return [

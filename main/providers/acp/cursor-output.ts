@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../common/checks";
 import { parsedJson } from "../../../common/json";
 import { isModelId } from "../../../common/model-ids";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 
 /** Who is signed in. Texts are empty when they are missing or may not be shown. */
 export interface CursorIdentity {
@@ -15,7 +16,7 @@ export const NOBODY: CursorIdentity = { loggedIn: false, email: "", plan: "", me
 /** The first line of `--version` that can be one; null when there is none. */
 export function cursorVersionLine(stdout: string): string | null {
   const isVersion = (line: string) =>
-    line !== "" && line.length <= 80 && !/\0|token|bearer|sk-/i.test(line);
+    line !== "" && line.length <= 80 && !line.includes("\0") && !looksLikeSecret(line);
   return lines(stdout).find(isVersion) ?? null;
 }
 
@@ -42,8 +43,7 @@ export function parseCursorStatus(statusOutput: string, aboutOutput: string): Cu
 }
 
 function publicText(text: string): string {
-  const isPublic = text.length <= 240 && !/bearer|accessToken|refreshToken|sk-|eyJ/i.test(text);
-  return isPublic ? text : "";
+  return text.length <= 240 && !looksLikeSecret(text) ? text : "";
 }
 
 function jsonObject(output: string): Record<string, unknown> {

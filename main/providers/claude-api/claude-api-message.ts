@@ -56,11 +56,16 @@ function parseBlock(block: unknown): ReplyBlock[] {
 
 const MAX_LINE_LENGTH = 4000;
 
-/** The lines of a reply as they may be shown and kept. Those that may hold a credential are empty. */
+/** Ordinary words end like the beginning of a key ("task-"), and a word may follow "Bearer". */
+const KEYS = /(?<![A-Za-z0-9])sk-[\w-]{12,}|(?<=\bbearer\s)(?=\S*\d)[\w.~+/=-]{16,}/gi;
+
+/** The lines of a reply as they may be shown and kept: without keys. */
 export function safeReplyLines(text: string, key: string): string[] {
   return text.split("\n").flatMap((line) => {
-    const shown = line.replaceAll(key, "").replace(/[\r\0]/g, " ");
-    if (/bearer|sk-ant-/i.test(shown) || /sk-[\w-]{12}/.test(shown)) return [""];
+    const shown = line
+      .replaceAll(key, "")
+      .replace(KEYS, "")
+      .replace(/[\r\0]/g, " ");
     // In pieces, rather than not at all.
     return shown.match(new RegExp(`.{1,${MAX_LINE_LENGTH}}`, "gsu")) ?? [""];
   });

@@ -124,7 +124,9 @@ test("runs the model's tools, and sends it their results without the key", async
       },
     },
     { body: { content: [use("3", "write", { a: 1 })], usage } },
-    say(`One\nThe key is ${KEY}.\nIts owner is the bearer.\n\nEnd`, { usage }),
+    say(`One\nThe key is ${KEY}.\nIts owner is the bearer of task-management-guide.\n\nEnd`, {
+      usage,
+    }),
   ]);
   const calls: unknown[] = [];
   const tool = (name: string) => ({ name, description: name, input_schema: {} });
@@ -152,7 +154,7 @@ test("runs the model's tools, and sends it their results without the key", async
     "phase: Writing response",
     "One",
     "The key is .",
-    "",
+    "Its owner is the bearer of task-management-guide.",
     "",
     "End",
     { modelId: "claude-a", tokensIn: 30, tokensOut: 6, tokensTotal: 36 },
@@ -190,7 +192,10 @@ test("runs the model's tools, and sends it their results without the key", async
   expect(body.tools.map(({ name }: { name: string }) => name)).toEqual(["read", "vantor_mcp"]);
   expect(body.messages).toEqual([
     { role: "user", content: "Hello" },
-    { role: "assistant", content: "One\nThe key is .\n\n\nEnd" },
+    {
+      role: "assistant",
+      content: "One\nThe key is .\nIts owner is the bearer of task-management-guide.\n\nEnd",
+    },
     { role: "user", content: "And now?" },
   ]);
 });
@@ -241,7 +246,7 @@ test.each<[string, ApiAnswer[], string]>([
     [{ body: { content: [use("1", "read", { length: 2_000_000 })] } }],
     "The limit of tool output in one turn was reached. Send another message to let it go on.",
   ],
-  ["an answer that can't be shown", [say("Bearer abc")], "Claude chat request failed."],
+  ["an answer that can't be shown", [say(KEY)], "Claude chat request failed."],
 ])("a turn fails at %s", async (_case, replies, text) => {
   const { send } = await open(replies);
   const workspace = {

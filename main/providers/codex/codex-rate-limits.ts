@@ -1,6 +1,6 @@
 import { isPlainObject } from "../../../common/checks";
-import { looksLikeSecret } from "../../../common/model-ids";
 import type { ChatGptUsage, UsageWindow } from "../../../common/provider-snapshots";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 import { withoutControls } from "./codex-records";
 
 type Fields = Record<string, unknown>;

@@ -11,7 +11,7 @@ test("takes models from a page as they may be shown", () => {
       { id: "gpt-5.5", displayName: "GPT\n5.5", supportedReasoningEfforts: ["low", "low", "sk-x"] },
       { model: "gpt-oss-120b", name: "See https://example.com" },
       { id: "gpt-3.5-turbo" },
-      { id: "Bearer" },
+      { id: "sk-a1b2c3" },
       { id: "a b" },
       { id: 7 },
       null,

@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../common/checks";
 import { resolveReasoningEffort } from "../../../common/model-choices";
-import { isEffortId, isModelKey, looksLikeSecret } from "../../../common/model-ids";
+import { isEffortId, isModelKey } from "../../../common/model-ids";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 
 /** Who has signed in to Codex. Its texts may be empty. */
 export interface CodexAccount {

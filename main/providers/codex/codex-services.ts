@@ -49,7 +49,6 @@ export function createCodexServices(
       },
       APPROVAL_MS,
       signal,
-      undefined,
       false,
     );
     return outcome === "allow";

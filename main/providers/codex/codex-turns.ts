@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../common/checks";
 import type { TurnOutcome } from "../../../common/conversations";
 import type { TokenUsage } from "../../../common/jobs";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { type ChatGptPermission, uniqueRoots } from "../../agent/turns/provider-permissions";
 import { withEarlierTurns } from "../earlier-turns";
@@ -349,6 +350,6 @@ function failureReason({ turn }: Params): string | undefined {
   const error = isPlainObject(turn) ? turn.error : undefined;
   const message = isPlainObject(error) ? error.message : undefined;
   if (typeof message !== "string" || message === "") return undefined;
-  const isPublic = message.length <= LONGEST_REASON && !/bearer |sk-|eyJ/i.test(message);
+  const isPublic = message.length <= LONGEST_REASON && !looksLikeSecret(message);
   return isPublic ? message : "Codex request failed.";
 }

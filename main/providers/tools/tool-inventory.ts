@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { resolveExecutableName, scrubbedEnvironment } from "../../../base/executables";
 import { runCommand } from "../../../base/run-command";
+import { looksLikeSecret } from "../../../common/secrets/looks-like-secret";
 import type {
   ToolInventorySnapshot,
   ToolRow,
@@ -151,7 +152,7 @@ export function createToolInventoryService(input: Input) {
 async function probe({ file, args = [] }: FoundTool): Promise<string> {
   const output = (await runFixed(file, [...args, "--version"], PROBE_TIMEOUT_MS)) ?? "";
   const lines = output.split(/\r\n|\r|\n/).map((line) => line.trim());
-  return lines.find((line) => /^[^\0]{1,200}$/.test(line) && !/token|bearer|sk-/i.test(line)) ?? "";
+  return lines.find((line) => /^[^\0]{1,200}$/.test(line) && !looksLikeSecret(line)) ?? "";
 }
 
 /** The beginning of what the command prints; nothing when it fails. */

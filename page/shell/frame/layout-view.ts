@@ -71,8 +71,9 @@ export function createLayoutView() {
     press("#title-chats", layout.chatsVisible);
     press("#title-terminal", layout.bottomVisible);
 
-    show(sections, layout.rail !== "search" && layout.rail !== "git");
-    for (const pane of panes) pane.hidden = pane.dataset.pane !== layout.rail;
+    const pane = panes.find(({ dataset }) => dataset.pane === layout.rail);
+    for (const each of panes) each.hidden = each !== pane;
+    show(sections, !pane);
     for (const pane of bottomPanes) pane.hidden = pane.dataset.bottomPane !== layout.bottomTab;
     for (const tab of bottomTabs) {
       tab.ariaSelected = String(tab.dataset.bottom === layout.bottomTab);

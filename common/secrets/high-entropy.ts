@@ -1,5 +1,5 @@
-import { isUuid } from "../../common/checks";
-import { parseUrl } from "../../common/url";
+import { isUuid } from "../checks";
+import { parseUrl } from "../url";
 
 export const MIN_SECRET_LENGTH = 32;
 export const MAX_SECRET_LENGTH = 512;

@@ -1,4 +1,4 @@
-import type { SafeguardSelfTestResult } from "../../common/security-policy";
+import type { SafeguardSelfTestResult } from "../security-policy";
 import { highEntropyValue } from "./high-entropy";
 import { credentialsIn, HIGH_ENTROPY } from "./secret-detectors";
 
@@ -12,7 +12,10 @@ interface MaterialClassification {
   reason: "path-and-content" | "path" | "content" | "clear";
 }
 
-/** Those with a slash are compared with the whole path, the others with the file's name. */
+/**
+ * Globs with a slash are compared with the whole path, the others with the file's name. Each word of
+ * a prompt is compared with them too, so no plain word may stand here.
+ */
 const BUILTIN_GLOBS = [
   ".env",
   ".env.*",
@@ -34,6 +37,10 @@ const BUILTIN_GLOBS = [
   "secrets.yaml",
   "secrets.yml",
   "secret.*",
+  ".netrc",
+  ".pgpass",
+  "*.ppk",
+  "*credentials.txt",
 ];
 
 const SAFE_EXAMPLE_NAMES = [
@@ -54,7 +61,7 @@ export function classifyMaterial(
 ): MaterialClassification {
   const contentSensitive = !credentialsIn(content).next().done;
   const safeExample = SAFE_EXAMPLE_NAMES.includes(finalName(normalizePath(path)));
-  return classification(isPathSensitive(path, extraPatterns), contentSensitive, safeExample);
+  return classification(isProtectedPath(path, extraPatterns), contentSensitive, safeExample);
 }
 
 export function classifyPrompt(
@@ -63,7 +70,7 @@ export function classifyPrompt(
 ): MaterialClassification {
   const namesProtectedFile = text
     .split(/\s+/)
-    .some((word) => word.length <= PROTECTED_PATTERN_LIMIT && isPathSensitive(word, extraPatterns));
+    .some((word) => word.length <= PROTECTED_PATTERN_LIMIT && isProtectedPath(word, extraPatterns));
   const contentSensitive = [...credentialsIn(text)].some(
     ({ id, value }) => id !== HIGH_ENTROPY || !isAbsolutePath(value),
   );
@@ -94,7 +101,8 @@ function isAbsolutePath(value: string): boolean {
   );
 }
 
-function isPathSensitive(path: string, extraPatterns: readonly string[]): boolean {
+/** Whether a file is named like a secret, wherever it lies and whatever it holds. */
+export function isProtectedPath(path: string, extraPatterns: readonly string[] = []): boolean {
   const whole = normalizePath(path);
   if (whole === "") return false;
   const name = finalName(whole);

@@ -1,0 +1,84 @@
+import { classifyMaterial } from "../common/secrets/protected-material";
+import type { ToolPayload } from "../common/tool-descriptor";
+import { MAX_SHOWN_LINE } from "./workspace-search";
+import { executeWorkspaceTool } from "./workspace-tools";
+
+/** More than the largest private keys have. */
+const MAX_KEY_LINES = 300;
+
+/** Agents hang up on a server that sends 10 MB in one message, and would lose all its tools. */
+export const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+export const TOO_LONG: ToolPayload = {
+  ok: false,
+  error: "The answer is too long for a tool. Ask for less.",
+};
+
+/** What a tool has found in a file, from a line on; of some files only the path. */
+interface FoundText {
+  path: string;
+  line?: number;
+  text?: string;
+}
+
+/**
+ * `executeWorkspaceTool` without what the safeguard protects. `patterns` are the user's own, beside
+ * those that always count.
+ */
+export async function executeSafeguardedTool(
+  tool: string,
+  args: Readonly<Record<string, unknown>>,
+  roots: readonly string[],
+  patterns: readonly string[],
+): Promise<ToolPayload> {
+  const found = await executeWorkspaceTool(tool, args, roots);
+  const { ok, path, text, lineStart, hits, files } = found;
+  const isShown = async (each: FoundText) =>
+    !classifyMaterial(each.path, await inContext(each, roots), patterns).protected;
+
+  if (tool === "workspace_read_file" && ok) {
+    const content = String(text);
+    // Nobody gets it, so it needs no judging, which would take long.
+    if (content.length > MAX_ANSWER_BYTES) return TOO_LONG;
+    return (await isShown({ path: String(path), line: Number(lineStart), text: content }))
+      ? found
+      : { ok: false, error: "protected content is unavailable" };
+  }
+  async function kept(entries: FoundText[]) {
+    const shown: FoundText[] = [];
+    for (const entry of entries) if (await isShown(entry)) shown.push(entry);
+    return { shown, count: shown.length, redacted: shown.length < entries.length };
+  }
+  if (Array.isArray(hits)) {
+    const { shown, ...counted } = await kept(hits);
+    return { ...found, hits: shown, ...counted };
+  }
+  if (Array.isArray(files)) {
+    const { shown, ...counted } = await kept(files);
+    return { ...found, files: shown, ...counted };
+  }
+  return found;
+}
+
+/**
+ * What a found text is to be judged by. The lines of a private key don't say what they are: the one
+ * that does stands above them. And where a long line was cut, half a token can look harmless.
+ */
+async function inContext(
+  { path, line = 1, text = "" }: FoundText,
+  roots: readonly string[],
+): Promise<string> {
+  const [first = ""] = text.split("\n", 1);
+  const mayBeKey = line > 1 && isKeyMaterial(first);
+  if (!mayBeKey && text.length !== MAX_SHOWN_LINE) return text;
+  const firstRead = Math.max(1, line - MAX_KEY_LINES);
+  const args = { path, line_start: firstRead, line_end: line, max_bytes: 1_048_576 };
+  const { text: above = "" } = await executeWorkspaceTool("workspace_read_file", args, roots);
+  const lines = String(above).split("\n");
+  const header = lines.findLast((each) => !isKeyMaterial(each));
+  return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
+}
+
+/** Those of a key with a passphrase begin with two headers. */
+function isKeyMaterial(line: string): boolean {
+  return /^(?:(?:Proc-Type|DEK-Info):.*|[A-Za-z0-9+/]*=*)$/.test(line.trim());
+}
