@@ -50,7 +50,7 @@ export async function writeAtomicFile(
 }
 
 interface PrivateFileOptions extends AtomicFileOptions {
-  /** Also narrows the folder when it existed before. */
+  /** Whether a folder that existed before is narrowed too. */
   tightenDirectory?: boolean;
 }
 

@@ -35,7 +35,7 @@ test("what a program started ends with it, also after a hard kill", async () => 
     const options = { stdio: "ignore" };
     const ended = spawnInGroup("true", [], options);
     ended.on("exit", () => {
-      // One that starts another, and one that ignores the request to end.
+      // A program that starts another, and a program that ignores the request to end.
       const family = spawnInGroup("sh", ["-c", "sleep 100 & sleep 100"], options);
       const deaf = spawnInGroup("sh", ["-c", "trap '' TERM; sleep 100"], options);
       console.log(family.pid + " " + deaf.pid);

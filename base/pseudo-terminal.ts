@@ -65,7 +65,7 @@ const OFFER_AGAIN_MS = 5;
 const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
 /** A shell that is hurried leaves its background programs behind. */
 const GOODBYE_MS = 300;
-/** These numbers are equal on Linux and macOS. */
+/** The numbers of `fcntl` are equal on Linux and macOS. */
 const F_SETFD = 2;
 const FD_CLOEXEC = 1;
 
@@ -238,7 +238,7 @@ function readToTheEnd({ fd, ptsName, _socket: stream }: UnixPty) {
     const buffer = Buffer.alloc(MAX_REST_BYTES);
     const rest = buffer.subarray(0, readAvailable(fd, buffer));
     if (rest.length > 0) stream.push(rest);
-    // Also what a paused stream has kept.
+    // A paused stream has kept some of its output.
     while (stream.read() !== null);
     return stream.destroy(error);
   };

@@ -78,7 +78,7 @@ async function inContext(
   return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
 }
 
-/** Those of a key with a passphrase begin with two headers. */
+/** The lines of a key with a passphrase begin with two headers. */
 function isKeyMaterial(line: string): boolean {
   return /^(?:(?:Proc-Type|DEK-Info):.*|[A-Za-z0-9+/]*=*)$/.test(line.trim());
 }

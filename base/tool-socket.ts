@@ -46,8 +46,8 @@ export function createToolSocket(options: ToolSocketOptions) {
   const inTurn = createSerialQueue();
   const connections = new Set<Socket>();
   /**
-   * Those whose line is not complete yet, with what they have sent of it, and those who have their
-   * reply; the oldest first.
+   * Callers whose line is not complete yet, with what they have sent of it, and callers that have
+   * their reply; the oldest first.
    */
   const idle = new Map<Socket, number>();
   let server: Server | undefined;

@@ -27,7 +27,7 @@ export function isInsideAny(roots: readonly string[], path: string): boolean {
   return roots.some((root) => isInsideRoot(root, path, HOST_PATH_STYLE));
 }
 
-/** Those that a tool's `scope` names, by their whole path or its last piece; all without one. */
+/** The roots that a tool's `scope` names, by whole path or its last piece; all without a scope. */
 export function selectRoots(roots: readonly string[], scope: unknown): string[] {
   const isGiven = typeof scope === "string" && scope.trim() !== "";
   return isGiven ? rootsNamed(roots, scope) : [...roots];

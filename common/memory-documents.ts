@@ -32,7 +32,7 @@ export interface MemoryBrowsePage {
   latest: MemoryProjectRow[];
   frequent: MemoryProjectRow[];
   results: MemoryObject[];
-  /** Those of the focused project. */
+  /** The documents of the focused project. */
   documents: MemoryObject[];
   workspace: MemoryObject[];
   note: string;

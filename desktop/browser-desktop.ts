@@ -90,7 +90,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
     const patience = setTimeout(process.end, START_LIMIT_MS);
     try {
       const root = process.connection.browser;
-      // These, and no others: what else the page asks for is refused.
+      // The page gets these permissions alone: whatever else it asks for is refused.
       const granted = root.send("Browser.grantPermissions", {
         origin: PAGE_ORIGIN,
         permissions: [

@@ -161,7 +161,7 @@ function asRoot() {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
 
-/** Also at a later start: the browser begins anew when it can't read its own, and forgets them. */
+/** Written at every start: a browser that can't read its own preferences begins anew without them. */
 async function writePreferences(profile: string, preferences: typeof PREFERENCES) {
   const file = join(profile, "Default", "Preferences");
   const stored = await readFile(file, "utf8")

@@ -157,7 +157,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   session.on("Inspector.targetCrashed", () => {
     console.error("The window's page crashed.");
-    // One that crashes while it loads would do so for ever: there the browser's own page stays.
+    // A page that crashes while it loads would do so for ever: there the browser's own page stays.
     if (state.hasLoaded) void openPage().catch(() => undefined);
     state.hasLoaded = false;
   });

@@ -55,7 +55,7 @@ export function createTabFrames(input: TabFramesInput): TabFrames {
   async function framesWithin(frame: GuardedFrame): Promise<ViewFrame[]> {
     if (hanging.has(frame)) return [];
     const answer = framesOf(frame.session)
-      // One that goes away meanwhile is missing.
+      // A frame that goes away meanwhile is missing.
       .catch(() => [])
       .finally(() => hanging.delete(frame));
     const found = await Promise.race([answer, wait(PATIENCE_MS, undefined, { ref: false })]);

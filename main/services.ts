@@ -31,7 +31,7 @@ interface Joints {
   agentProviders: ProviderAdapters;
   /** What the agent host gets from other subsystems. */
   agentHostParts: Partial<AgentHostInputs>;
-  /** Those who want to know which documents are open, and their text. */
+  /** Subsystems that want to know which documents are open, and their text. */
   documentFollowers: DocumentFollower[];
   /** What the bar at the foot of the window tells of other subsystems. */
   statusStripSources: StatusStripSources;

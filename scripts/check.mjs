@@ -89,7 +89,7 @@ async function checkTypes(project) {
   );
   const options = ["--incremental", "--tsBuildInfoFile", known];
   const { code, output } = await run("tsc", ["-p", project, ...options]);
-  // One that was killed, as for want of memory, has found nothing.
+  // A compiler that was killed, as for want of memory, has found nothing.
   if (code !== 0 && !output.includes("error TS")) throw new Error(`Types not checked: ${output}`);
   return output;
 }

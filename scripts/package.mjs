@@ -93,7 +93,7 @@ const [[code]] = await Promise.all([
 ]);
 rmSync(tree, { recursive: true, force: true });
 
-// One that was made on another machine may have been put there.
+// A package that was made on another machine may have been put there.
 const files = readdirSync(target)
   .filter((name) => name.startsWith(`Vantor-${version}-`) && name.endsWith(".AppImage"))
   .map((name) => describeFile(join(target, name)));

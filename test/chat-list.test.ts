@@ -149,7 +149,7 @@ test("a window that is used again goes on with its own chat, unless that was del
   main.status = status(b);
   main.history.conversations = main.history.conversations.filter(({ id }) => id !== a);
   const rowsInUse = async () => {
-    // One that comes while the first is still dealt with does nothing.
+    // A click that comes while the first is still dealt with does nothing.
     await focus();
     return rows();
   };

@@ -39,7 +39,7 @@ test("files that change while an agent works disturb neither the rows nor a comm
   const before = stage.requests(STATUS).length;
   await refresh();
   tree = treeOf(changed("b.txt"), changed("new.txt", "??"), changed("c.txt", "M."));
-  // Those that come meanwhile are answered with one more look.
+  // Changes that come meanwhile are answered with one more look.
   for (let change = 0; change < 5; change += 1) await refresh();
   expect(await paths("#git-files")).toEqual(["a.txt", "b.txt"]);
   expect(await text("#git-status")).toBe("2 changes · 1 staged · 0 conflicts");

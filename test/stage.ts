@@ -31,7 +31,8 @@ export interface Stage {
   close(): Promise<void>;
 }
 
-// These cost more than most tests, so all stages of a file share them. The browser ends with their process.
+// Browser, styles and programs cost more than most tests, so all stages of a file share them. The
+// browser ends with their process.
 let browser: Promise<Browser> | undefined;
 let styleSheet: Promise<string> | undefined;
 const programs = new Map<string, Promise<string>>();

@@ -195,7 +195,7 @@ test("terminals are restarted, renamed, shared and closed", async () => {
   // Another window shows the same terminals.
   const theirs = (await openWindow()).page.locator("#terminal-session-list li");
   await expect.poll(() => theirs.allInnerTexts()).toEqual(["1: build", "2: bash"]);
-  // One of them answers a program. The second question is asked when both have seen the first.
+  // One window answers a program. The second question is asked when both have seen the first.
   const questions = [
     "stty raw -echo; printf '\\033[c'; read -rd c kind; printf '\\033[5n'; read -rd n state",
     // An emoji takes the room of two letters.

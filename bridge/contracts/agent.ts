@@ -25,7 +25,7 @@ export interface AgentRequests {
   /** Back to the primary project. */
   "vantor:agent:clearFocus": () => AgentStatus;
 
-  /** These three answer once the provider has the turn, or as soon as it ends before that. */
+  /** This and the next two answer once the provider has the turn, or when it ends before that. */
   "vantor:agent:send": (request: AgentSendRequest) => AgentStatus;
   /** Ends the running turn and sends in the same conversation. */
   "vantor:agent:follow-up": (request: AgentConversationSendRequest) => AgentStatus;
@@ -47,7 +47,7 @@ export interface AgentRequests {
 
   /** The focused project's jobs: newest first, each followed by its sub-agents. */
   "vantor:jobs:list": () => JobsPush;
-  /** Those of a long list that did not come with it. Jobs that are gone are left out. */
+  /** The jobs of a long list that did not come with it. Jobs that are gone are left out. */
   "vantor:jobs:more": (request: { jobIds: string[] }) => Job[];
   /** What happened in a job; nothing where it was not recorded. */
   "vantor:jobs:history": (request: { jobId: string }) => JobEvent[] | null;

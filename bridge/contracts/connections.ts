@@ -6,7 +6,7 @@ import type {
 
 /** The saved connections that agents reach by their alias. No answer holds a secret. */
 export interface ConnectionRequests {
-  /** Those of visible projects and of none; empty while the keyring is locked. */
+  /** The connections of visible projects and of none; empty while the keyring is locked. */
   "vantor:connections:list": () => ConnectionRecord[];
   /** Both answer what is stored afterwards. */
   "vantor:connections:save": (request: ConnectionSaveRequest) => ConnectionRecord[];

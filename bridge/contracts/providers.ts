@@ -25,7 +25,7 @@ export interface ProviderRequests {
 
   "vantor:claude-account:status": () => ClaudeAccountConnection;
   "vantor:claude-account:connect": () => ClaudeAccountConnection;
-  /** Also ends a sign-in that is under way. */
+  /** Signs out, and ends a sign-in that is under way. */
   "vantor:claude-account:disconnect": () => ClaudeAccountConnection;
   "vantor:claude-account:usage": () => void;
   /** Lets the user point at the program. */

@@ -28,7 +28,7 @@ export interface ViewRequests {
 
   /** Settles when the document is shown. */
   "vantor:preview:create": (request: OfView) => void;
-  /** Also for a preview that was never shown. */
+  /** Works for a preview that was never shown. */
   "vantor:preview:destroy": (request: OfView) => void;
   "vantor:preview:attach": (request: OfView) => void;
   "vantor:preview:detach": (request: OfView) => void;

@@ -115,7 +115,7 @@ export function showFileDialog(
       files.show(entries, mark);
     }
 
-    /** Also a path that nobody has confirmed with Enter is what the user means. */
+    /** A typed path is what the user means, even before Enter has confirmed it. */
     const isPathTyped = () => parts.path.value !== state.listing.path;
 
     function paintAccept() {

@@ -185,7 +185,7 @@ export function createAccountSession(input: AccountSessionInput) {
   async function forget(how: "signed-out" | "expired") {
     await stored.forget({ withPolicy: how === "signed-out" });
     ended = how;
-    // Also for what has begun while the files were on their way out.
+    // What has begun while the files were on their way out belongs to the old session.
     startEra();
   }
 

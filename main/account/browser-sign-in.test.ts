@@ -102,7 +102,7 @@ test("is not held up by connections that say nothing, and takes a head in pieces
 test("ends when the user cancels, when nobody comes, and without a browser", async () => {
   const canceled = await begin();
   const unfinished = [canceled.send("GET"), canceled.send("GET")];
-  // One of them is waited for.
+  // The sign-in has heard at least one of the two.
   await Promise.race(unfinished);
   canceled.cancel.abort();
   expect(await canceled.outcome).toEqual({ kind: "canceled" });

@@ -12,7 +12,7 @@ interface CallbackListener {
   /** Where the browser is sent back to. */
   redirectUri: string;
   callback: Promise<Callback>;
-  /** Also closes the connections that have not said all. */
+  /** Ends the connections too that have not said all. */
   close(): void;
 }
 

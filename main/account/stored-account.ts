@@ -45,7 +45,7 @@ export function createStoredAccount({ credentials, accountFile, teamPolicy }: Ac
   }
 
   return {
-    /** One that can't be read counts as none. */
+    /** A file that can't be read counts as none. */
     loadFile: async () => unsavedFile ?? (await accountFile.load().catch(() => undefined)),
     /** Otherwise something is kept in memory alone. */
     isAllSaved: () => credentials.isSaved() && !unsavedFile && isPolicySaved,

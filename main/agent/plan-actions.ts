@@ -96,7 +96,7 @@ export function createPlanActions(parts: PlanActionParts) {
 
     // It may have run and be over already: then its end moves the plan on.
     if (lanes.isRunning(result.conversationId) || plan.movedOn) {
-      // One that did not finish is offered again.
+      // A plan that did not finish is offered again.
       if (plan.movedOn) await plan.movedOn;
       else await ledger.dismissPlanCta(result.conversationId);
       if (result.conversationId !== conversationId) await ledger.dismissPlanCta(conversationId);

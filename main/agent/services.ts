@@ -31,7 +31,7 @@ export interface AgentServices {
   /** The focused project's. Whoever has asked is told of every change. */
   listJobs(): Promise<JobsPush>;
   requireComposer: Lazy<ComposerSession>;
-  /** Those that are gathered to be sent together. */
+  /** Sends the events that were gathered to go out together. */
   sendAgentEvents(): void;
   emitAgentNotice(conversationId: string, notice: AgentNotice): void;
   /** The project that the open conversation works in. */

@@ -148,7 +148,7 @@ export function createAugmentationSession(input: AugmentationInputs) {
         headers: {
           "Content-Type": "application/json",
           Accept: "application/json",
-          // One that was pasted may end with a line break, which no header takes.
+          // A pasted key may end with a line break, which no header takes.
           Authorization: `Bearer ${secret.toString("utf8").trim()}`,
           "User-Agent": "Vantor-Jev/1.0",
         },

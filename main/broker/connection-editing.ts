@@ -16,7 +16,7 @@ export interface ConnectionSurroundings {
   profileIds: readonly string[];
   /** Names of the secrets that each project's connections can use. */
   secretNames: ReadonlyMap<string, readonly string[]>;
-  /** Those of them that are SSH private keys. */
+  /** Names of the SSH private keys among those secrets. */
   sshKeyNames: ReadonlyMap<string, readonly string[]>;
 }
 

@@ -28,7 +28,7 @@ export function createPlacedViews(views: EmbeddedViews, onEnd: (id: string) => v
 
   function arrange({ view, isAttached, hasRoom }: PlacedView) {
     const isShown = isAttached && hasRoom;
-    // One that could not be made has told so to whoever asked for it.
+    // Whoever asked for a view that could not be made was told so.
     void view.then((made) => (isShown ? made.show() : made.hide())).catch(() => undefined);
   }
 

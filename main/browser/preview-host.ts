@@ -44,7 +44,7 @@ export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSession
       await view.load(startOf(session));
       zoom(session, view);
     },
-    /** Also one that was never shown. */
+    /** Works for a session that was never shown. */
     destroy(sender: Sender, sessionId: string): void {
       placed.end(sender, sessionId);
       sessions.end(sessionId);
@@ -53,7 +53,7 @@ export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSession
     detach: placed.detach,
     detachAll: placed.detachAll,
     setBounds: placed.setBounds,
-    /** Also leads back from another file of the project, to which a link has led. */
+    /** Leads back to the session's own file where a link has led to another. */
     async reload(sender: Sender, sessionId: string): Promise<void> {
       const session = sessions.find(sessionId);
       const view = await placed.find(sender, sessionId);

@@ -60,7 +60,10 @@ export async function inspectFile(
   }
 }
 
-/** Also with its folder, in whose place a file may stand. Git takes nothing behind a link for gone. */
+/**
+ * Whether the file is gone, perhaps with its folder, in whose place a file may stand. Git takes
+ * nothing behind a link for gone.
+ */
 async function isGone(path: string): Promise<boolean> {
   const failure = await lstat(path).then(
     () => undefined,

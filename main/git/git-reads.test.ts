@@ -137,7 +137,7 @@ test("runs no program that the repository's own settings name", async () => {
   expect(() => project.git("status")).toThrow();
   expect(existsSync(trap)).toBe(true);
 
-  // One that can't be switched off by its name.
+  // A filter that can't be switched off by its name.
   project.git("config", "filter.a=b.clean", run);
   await expect(reads(project).status()).rejects.toThrow("Git failed");
 });

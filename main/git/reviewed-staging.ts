@@ -64,7 +64,7 @@ export function createReviewedStaging(
       const { done, failed } = await changeIndexInChunks(repository, "stage", [...keys.keys()]);
       skipped.push(...failed.map((path) => ({ path, reason: "git-failed" as const })));
       const staged: string[] = [];
-      // Also those of a run that was stopped: it may have been done by then.
+      // Files of a stopped run count too: git may have been done by then.
       for (const path of keys.keys()) {
         const isDone = done.includes(path);
         const file = await readAgain(root, path);

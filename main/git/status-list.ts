@@ -14,7 +14,7 @@ export const GIT_STATUS_ARGS = [
   NO_LOOK_INTO_SUBMODULES,
 ];
 
-/** Also those behind the first thousand, with which the shown list ends. */
+/** Every change, also behind the first thousand, with which the shown list ends. */
 export async function allChanges(
   repository: Repository,
 ): Promise<GitStatusEntry[] | "failed" | "too-many"> {

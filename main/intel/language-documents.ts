@@ -82,7 +82,7 @@ export function createLanguageDocuments(input: LanguageDocumentsInput) {
     document.sent = false;
   }
 
-  /** Also of one that had to make room: it is in use again. */
+  /** Tells the server of a document, which may have had to make room before. */
   function use(ref: ProjectFileRef, text: string) {
     uses += 1;
     const known = documents.get(fileKey(ref));

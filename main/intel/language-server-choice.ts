@@ -24,7 +24,7 @@ export function createServerChoice({ overrides, consent }: ServerChoiceInput) {
     return slots.find(({ id }) => id === slot);
   }
 
-  /** One that may run is taken before the user is asked about another. */
+  /** A server that may run is taken before the user is asked about another. */
   async function fromProject(
     { slot, projectId, manual }: SlotStart,
     roots: readonly LanguageRoot[],

@@ -23,7 +23,7 @@ interface WorkspaceSymbol extends SymbolHit {
 interface SymbolFile {
   /** Texts taken in since the last rebuild, the same file each time anew. */
   fileCount: number;
-  /** Those of the file that was taken in last stand at the end. */
+  /** The symbols of the file that was taken in last stand at the end. */
   symbols: WorkspaceSymbol[];
   lastRebuild: string | null;
 }

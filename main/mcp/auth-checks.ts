@@ -35,7 +35,7 @@ export function createAuthChecks(input: AuthChecksInput) {
 
   const findService = async (id: string) => requireService(await connections.load(), id);
 
-  /** One that is signed in stays so: a sign-in that came to nothing has not touched its credential. */
+  /** A service that is signed in stays so: a sign-in that came to nothing left its credential alone. */
   async function recordMissing(service: McpConnectionRecord, message: string) {
     if (service.tokenName !== null) return;
     await connections.recordCheck(service, { authState: "stale", message });

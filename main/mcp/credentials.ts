@@ -125,7 +125,7 @@ export function createMcpCredentials(requireKeyring: () => KeyringPart) {
         if (read(name) === undefined) throw new Error("The credential is gone");
         return store(name, text);
       }),
-    /** One that stays behind harms nobody. */
+    /** Never fails: a credential that stays behind harms nobody. */
     drop: (name: string) => inTurn(() => remove(name)).catch(() => undefined),
   };
 }

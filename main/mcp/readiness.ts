@@ -105,7 +105,7 @@ function elsewhere(record: McpConnectionRecord, context: McpListContext): Proble
   return ["scope_excluded", say(text)];
 }
 
-/** Also false for a project that is not registered any more. */
+/** False for a project that is not registered any more. */
 function isOfferedInProject(
   { allProjects, projectId }: McpConnectionRecord,
   { activeProjectId, knownProjectIds }: Pick<McpListContext, "activeProjectId" | "knownProjectIds">,

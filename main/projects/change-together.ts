@@ -25,7 +25,7 @@ export function createCommonChange(folder: string, names: readonly string[], und
 
   /**
    * Synchronous, so that at a start nobody reads the files before. False when a file stays as it is.
-   * Those that are put back leave the record: they may change again before the next try.
+   * Files that are put back leave the record: they may change again before the next try.
    */
   function restore(before: Record<string, unknown>): boolean {
     let isComplete = true;

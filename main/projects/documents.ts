@@ -119,7 +119,7 @@ export function createDocuments(input: DocumentsInput) {
     const bytes = await readDocument(ref, PREVIEW_HTML_BYTE_LIMIT);
     const decoded = decodeDocumentText(bytes, { lenient: true });
     const session = await createPreviewSession({ rootId: ref.rootId, relativePath });
-    // Those of the text: the file may have changed since it was read.
+    // Revision and length of the text: the file may have changed since it was read.
     const stored = { revision: revisionOf(bytes), byteLength: bytes.length };
     return { ...decoded, ...stored, preview: previewOf(session) };
   }

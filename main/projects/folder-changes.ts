@@ -25,7 +25,7 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
     removedProjects.length > 0 ? recoverMcpProjectBindings() : undefined,
   "agent focus": (services, { primaryBefore }) => followFocus(services, primaryBefore),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
-  // These take their time, and nobody waits for them.
+  // The steps from here on take their time, and nobody waits for them.
   "language servers": ({ followProjectsWithLanguages }) => void followProjectsWithLanguages(),
   "shared documents": ({ reconcileAppVantor }) => void reconcileAppVantor(),
   "credential scan": ({ triggerSafeguardRescan }) => triggerSafeguardRescan(),

@@ -6,7 +6,7 @@ import type { DesktopWindow, Sender } from "../../desktop/desktop";
  * the projects.
  */
 export interface DocumentFollower {
-  /** Also when an open document was read again, or in a second window. */
+  /** Comes again when the document is read again, and from a second window. */
   opened(document: ProjectFileRef, text: string): void;
   /** The text as it stands in the editor, unsaved. */
   changed(document: ProjectFileRef, text: string): void;

@@ -31,7 +31,7 @@ export async function resolveScopeDraft(
     throw new Error("A folder cannot be active in both Workspace and Knowledge Scope.");
   }
   for (const source of sources) {
-    // One that has gone missing stays registered; it may come back.
+    // A folder that has gone missing stays registered; it may come back.
     const isStored = current.knowledge.some(({ id }) => id === source.id);
     if (!isStored && (await existingFolder(source.path)) === undefined) {
       throw new Error("A newly selected Knowledge folder is unavailable.");

@@ -68,7 +68,7 @@ export function createProjectServices(
   const openDocuments = createOpenDocuments(documentFollowers);
   const accessPrompts = createAccessPrompts(desktop);
 
-  // One that is not built yet has no turns and no focus.
+  // An agent host that is not built yet has no turns and no focus.
   const agentHost = () => later().requireAgentHost.existing();
   const focusedProjectId = () => agentHost()?.status().focusedRootId ?? null;
 

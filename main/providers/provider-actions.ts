@@ -77,7 +77,7 @@ export function createProviderActions({ sessions, selection, settings, desktop }
       return published("cursor");
     },
 
-    /** One that could not be signed out stays what it is, also the default. */
+    /** A provider that could not be signed out stays what it is, also the default. */
     async disconnect<Id extends Exclude<ProviderId, "openai-chatgpt">>(id: Id) {
       const { connected } = await sessions[id]().disconnect();
       const keepsKey = id === "openai-api" || id === "claude-api";

@@ -26,7 +26,7 @@ export function codexTurnUsage(params: unknown): TokenUsage | null {
   if (!isPlainObject(usage)) return null;
   return {
     tokensIn: countOf(usage.inputTokens),
-    // Those that it has thought with are among them.
+    // Tokens that the model has thought with are among them.
     tokensOut: countOf(usage.outputTokens),
     tokensTotal: countOf(usage.totalTokens),
   };

@@ -144,7 +144,7 @@ export function createSecuritySettings({ userDataRoot, teamDecisions }: Security
 
 const SECRET_KEYS = ["token", "password", "secret", "passphrase", "privatekey", "value"];
 
-/** These files are no place for credentials: one that has any is not ours. */
+/** The settings' files are no place for credentials: one that has any is not ours. */
 function requireRecord(value: unknown): Record<string, unknown> {
   if (
     isPlainObject(value) &&

@@ -10,7 +10,7 @@ const LINE_FEED = 10;
 /** An agent can ask for many large files at once: between two pieces of any of them others go on. */
 const inTurn = createSerialQueue();
 
-/** Also false for a file that can't be read whole, or has another size by now. */
+/** False, too, for a file that can't be read whole or has another size by now. */
 export async function isFreeOfCredentials(path: string, size: number): Promise<boolean> {
   const isClear = (lines: Buffer[]) =>
     inTurn(async () => {

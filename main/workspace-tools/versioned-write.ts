@@ -164,7 +164,7 @@ async function currentFile({ root, path }: Target): Promise<FileState | undefine
   }
 }
 
-/** Also takes away a second name that a write has left which was killed at its last step. */
+/** Takes away the second name that a write leaves which is killed at its last step. */
 async function ownStats(path: string): Promise<BigIntStats> {
   const stats = await lstat(path, { bigint: true });
   if (!stats.isFile() || stats.nlink === 1n) return stats;

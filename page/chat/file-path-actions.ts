@@ -146,7 +146,7 @@ export function createFilePathActions(deps: FilePathActionDeps) {
       if (file) showMenu(point, file, returnFocus);
     },
 
-    /** These three answer whether the event was about a link to a file. */
+    /** `onClick`, `onContextMenu` and `onKeyDown` answer whether the event was about a link to a file. */
     onClick(event: MouseEvent): boolean {
       const link = linkAt(event);
       // A text can be selected across a link.

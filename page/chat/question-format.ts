@@ -45,9 +45,9 @@ export interface AgentQuestion {
 export interface QuestionSet {
   /** What the agent wrote around the block; with the block, when it may be more than a question. */
   introText: string;
-  /** Those that need the user. */
+  /** Questions that need the user. */
   questions: AgentQuestion[];
-  /** Those that have exactly one answer. */
+  /** Questions that have exactly one answer. */
   autoResolved: AgentQuestion[];
 }
 

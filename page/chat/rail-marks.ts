@@ -28,7 +28,7 @@ export function createRailMarks(
   const marks = new Map<string, HTMLButtonElement>();
   const divider = marker.parentElement;
   let drawn = "";
-  /** Those that have a row. */
+  /** The chats that have a row. */
   let chats = new Map<string, ChatState>();
   marker.replaceChildren(icon("chevron"));
 

@@ -156,7 +156,7 @@ function withCapsLock(event: KeyboardEvent) {
   return false;
 }
 
-/** These come before the component's own, which have other meanings for some of them. */
+/** Vantor's keys come before the component's own, which have other meanings for some of them. */
 function applicationKeys(commands: EditorCommands): KeyBinding[] {
   const run = (command: () => void) => () => {
     command();

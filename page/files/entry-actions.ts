@@ -16,7 +16,7 @@ export interface EntryHooks {
   /** What was done here to a file or folder: the watch on the disk tells only the other windows. */
   onEntryChanged(change: FilesystemChange): void;
   onManageScope(): void;
-  /** These two are missing while the panel that they lead to is. */
+  /** `onFindInFolder` and `onSendToChat` are missing while the panel that they lead to is. */
   onFindInFolder?: ((relativePath: string, directory: boolean) => void) | undefined;
   onSendToChat?: ((file: ProjectFileRef) => void) | undefined;
 }

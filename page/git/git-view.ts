@@ -94,7 +94,7 @@ export function createGitView(
     parts.changesLabel.textContent = `Changes (${counts.changes})`;
     parts.stagedLabel.textContent = `Staged (${counts.staged})`;
     parts.conflictsLabel.textContent = `Conflicts (${counts.conflicts})`;
-    // Those that are not listed may be of either kind.
+    // Changes that are not listed may be of either kind.
     const mayStage = counts.changes > 0 || tree?.truncated === true;
     const mayUnstage = counts.staged > 0 || tree?.truncated === true;
     parts.stageAll.disabled = isBusy || !mayStage;

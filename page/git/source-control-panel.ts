@@ -94,7 +94,7 @@ export function mountSourceControl(hooks: GitHooks) {
     } catch (failure) {
       if (reading !== own) return;
       const error = gitProductMessage(failure, "status");
-      // One that the user has cancelled leaves what was known.
+      // A look that the user has cancelled leaves what was known.
       if (error === "") return;
       hooks.onStatus(id, null, null);
       update({ shown: undefined, error });

@@ -45,7 +45,7 @@ export function taskSelectionContext(
   return relativeDirectory === "." ? name : `${name} · ${relativeDirectory}`;
 }
 
-/** Those in which every typed word occurs somewhere. */
+/** The tasks in which every typed word occurs somewhere. */
 export function filterTaskSummaries(
   tasks: readonly TaskSummary[],
   query: string,

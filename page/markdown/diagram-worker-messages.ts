@@ -1,7 +1,7 @@
 import type { InitializeConfig } from "mermaid";
 
 export interface DiagramRequest {
-  /** Also the drawing's own id. */
+  /** The drawing gets it as its own id. */
   id: string;
   source: string;
   configuration: InitializeConfig;

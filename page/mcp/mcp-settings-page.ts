@@ -37,7 +37,7 @@ export function mountMcp(focusedProjectId: () => string | null) {
   const state = {
     projects: [] as readonly ProjectSummary[],
     policy: null as SecurityPolicyView | null,
-    /** Those that were added by hand. */
+    /** The servers that were added by hand. */
     servers: [] as readonly McpConnectionSummary[],
   };
   const latest = createLatestRequest();

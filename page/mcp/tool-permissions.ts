@@ -134,7 +134,7 @@ export function createToolPermissions(
     });
     if (isSaved) await reload().catch(() => undefined);
     if (outcome) notice.show(outcome);
-    // Also when nothing came of it: a control shows only what is stored.
+    // Drawn even when nothing came of it: a control shows only what is stored.
     draw();
   }
 

@@ -60,7 +60,7 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
             ? "Eligible documents archived locally. They remain searchable and can be restored."
             : result.message || "Archive failed.",
         );
-        // One that has failed may have come to half of them.
+        // A run that has failed may have come to half of them.
         return reload();
       }
       confirmed = [];

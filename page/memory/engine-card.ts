@@ -31,7 +31,7 @@ export function mountQuorle(onStatus: (text: string) => void) {
   function show(state: QuorleProbe["state"]) {
     status.textContent = LABELS[state];
     onStatus(state === "ready" ? LABELS.ready : "");
-    // One that stays doesn't load anew.
+    // A frame that stays doesn't load anew.
     if (frame && state === "ready") return;
     frame?.remove();
     frame = state === "ready" ? createFrame() : undefined;

@@ -157,7 +157,7 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (action === "reauthenticate") {
       parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
       signIns += 1;
-      // One that was not completed leaves everything as it was.
+      // A sign-in that was not completed leaves everything as it was.
       await vantor.account.reauthenticate().catch(() => undefined);
       signIns -= 1;
       if (signIns > 0) return;

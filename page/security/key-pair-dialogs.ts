@@ -225,7 +225,7 @@ export function createKeyPairDialogs({ onChanged }: KeyPairDialogsHooks) {
     });
   }
 
-  // These ask the keyring first: a second click meanwhile would open a second dialog.
+  // The dialogs ask the keyring first: a second click meanwhile would open a second one.
   const oneAtATime = createOneAtATime();
   return {
     openAdd,

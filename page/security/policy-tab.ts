@@ -110,7 +110,7 @@ export function mountPolicyTab(
         notice.show({ variant: "error", title: settingsError(userText(failure), FAILED) });
       }
     });
-    // Also after a failure, or when another task ran: a control shows only what is stored.
+    // Painted even after a failure, or when another task ran: a control shows only what is stored.
     if (policy) paint(policy);
   }
 

@@ -238,7 +238,7 @@ export function createTreeView(options: TreeViewOptions) {
     },
     /** The rows are the same but may look different. */
     refresh: render,
-    /** Also a row that is not there yet. */
+    /** The row may come later. */
     select: (place: Place | undefined) => select(place),
     selected: () => selected,
     /** The row that takes the selection over when this one disappears. */

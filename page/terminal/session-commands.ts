@@ -45,7 +45,7 @@ function createSender(sessionId: string): (data: string) => Promise<void> {
       const pieces = unsent.match(PIECES) ?? [];
       unsent = "";
       for (const piece of pieces) {
-        // One that has ended takes nothing any more.
+        // A terminal that has ended takes nothing any more.
         await vantor.terminal.write({ sessionId, data: piece }).catch(() => undefined);
       }
     }
@@ -184,7 +184,7 @@ export function createSessionCommands(state: PanelState, hooks: SessionHooks) {
       return undefined;
     },
 
-    /** Those that run already, as after a reload. */
+    /** Shows the terminals that run already, as after a reload. */
     showRunning: () =>
       opening(async () => {
         const sessions = await vantor.terminal.sessions();

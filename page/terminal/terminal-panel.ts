@@ -183,7 +183,7 @@ export function mountTerminal({ chosenProjectId, reviewDraft, hidePane }: Termin
   bindTerminalMenus([parts.profileMenu, parts.actionsMenu], parts.panel, actions.foldColors);
   bindSessionWidth();
   vantor.terminal.onEvent(follow);
-  // Also when the panel, the window or the list changes.
+  // The size changes with the panel, the window and the list.
   new ResizeObserver(publishSize).observe(parts.host);
   new ResizeObserver(nameClosePane).observe(parts.workspace);
   for (const button of [parts.open, parts.emptyNew]) button.addEventListener("click", openNew);

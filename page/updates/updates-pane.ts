@@ -94,7 +94,7 @@ export function mountUpdates({ keepTabs, ...guard }: UpdateHooks) {
     showButtons(parts.actions, notice.buttons);
   }
 
-  /** Those that stay the same keep the keyboard. */
+  /** Buttons that stay the same keep the keyboard. */
   function showButtons(place: HTMLElement, buttons: readonly UpdateButton[]) {
     const content = JSON.stringify(buttons);
     if (place.dataset.buttons === content) return;

@@ -78,7 +78,7 @@ function hasTitle({ title }: Conversation) {
 /** The lines of a private key don't say what they are, but come behind one that does. */
 function isKeyMaterial(line: string, before: readonly string[]) {
   const text = line.trim();
-  // Those of a key with a passphrase begin with these.
+  // The lines of a key with a passphrase begin with these headers.
   if (/^(?:Proc-Type|DEK-Info):/.test(text)) return true;
   if (!/^[A-Za-z0-9+/]+=*$/.test(text)) return false;
   const above = before.slice(-2).join("").trimEnd();

@@ -173,7 +173,7 @@ async function readManifest(folder: string): Promise<AttachmentManifest | "inval
     const value: unknown = entry.isFile() && JSON.parse((await readTextIfPresent(path)) ?? "");
     return parseManifest(value) ?? "invalid";
   } catch (error) {
-    // One that only can't be read now must not be replaced by an empty one.
+    // A list that only can't be read now must not be replaced by an empty one.
     return (error as NodeJS.ErrnoException).code === "ENOENT" ? undefined : "invalid";
   }
 }

@@ -19,7 +19,7 @@ export interface ComposerSkill {
   detail: string;
 }
 
-/** Those that the user keeps for all projects, and those that come with Vantor. */
+/** Skills that the user keeps for all projects, and skills that come with Vantor. */
 export const skillsFolder = (userDataRoot: string): string => join(userDataRoot, "skills");
 
 interface SkillRootsInput {

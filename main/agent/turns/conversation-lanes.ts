@@ -160,7 +160,7 @@ export function createConversationLanes(onJobEnd: (jobToken: string) => void) {
     ensure,
     lane: (conversationId: string) => lanes.get(conversationId),
     isRunning,
-    /** Also while a message is only being looked at. */
+    /** True for a running turn, and while a message is only being looked at. */
     isBusy,
     runningTurns,
     isCurrent: (turn: Turn) => lanes.get(turn.conversationId)?.turn === turn,

@@ -38,7 +38,7 @@ function createHands() {
 
   return {
     find,
-    /** Also for a frame that has no address of its own. */
+    /** A frame without an address of its own has an origin too. */
     origin: () => globalThis.origin,
     snapshot(): FrameSnapshot {
       const nodes: PageElement[] = [];

@@ -10,7 +10,7 @@ import { type McpToolList, readToolList, UNKNOWN_TOOLS } from "./tool-list";
 
 /** The first start of a server that `npx` or `uvx` has to install takes its time. */
 const BACKGROUND_MS = 120_000;
-/** One that is ready waits longer: the user reads and thinks before the next message. */
+/** A server that is ready waits longer: the user reads and thinks before the next message. */
 const KEPT_MS = 30 * 60 * 1000;
 
 interface Start {
@@ -106,7 +106,7 @@ export function createStdioStarts(
     }
   }
 
-  /** One that always needs long would miss every second turn. */
+  /** Starts the server before its turn: a slow one would miss every second turn. */
   async function startAhead(id: string, command: readonly string[]) {
     try {
       if (!isWanted(await loadConnections(), id, JSON.stringify(command))) return;

@@ -14,7 +14,7 @@ export interface McpOAuthCredential {
   resource: string | null;
 }
 
-/** One that the user has pasted is nothing but its token. */
+/** A credential that the user has pasted is nothing but its token. */
 type McpCredential = { kind: "bearer"; accessToken: string } | McpOAuthCredential;
 
 export const MAX_CREDENTIAL_BYTES = 16 * 1024;

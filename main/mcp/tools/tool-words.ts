@@ -57,7 +57,7 @@ export function nameWords(text: string): string[] {
   );
 }
 
-/** Also for a word with an ending, such as "lists". */
+/** Knows a verb with an ending too, such as "lists". */
 export function verbClass(word: string): VerbClass | undefined {
   const stems = [word, word.replace(/es$/, ""), word.replace(/s$/, "")].filter(Boolean);
   for (const stem of stems) {

@@ -44,7 +44,7 @@ export function createMemoryDocumentServices(
   }
 
   const scan = createMemoryDocumentScan();
-  /** Those who ask at the same time share one scan. */
+  /** Whoever asks while a scan is under way gets its answer. */
   const scanMemoryDocuments = (options: MemoryRootsOptions = {}) =>
     later().memoryLooks.share(
       options.forAgents ? "files for agents" : "files",

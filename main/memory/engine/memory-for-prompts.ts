@@ -32,7 +32,7 @@ export function createMemoryForPrompts(input: PromptMemoryInput): MemoryPreamble
     if (!isSignedIn(await account.status())) {
       return unavailable("Sign in to Vantor to use hosted Memory for agents.");
     }
-    // Also when the user sends it all the same: that was said of the agent alone.
+    // A user who sends protected text all the same has allowed it for the agent alone.
     if (safeguard.protectedMaterial) return notUsed();
     if (!memoryRetrievalRelevant(text, conversationHasHistory)) return notUsed();
 

@@ -58,7 +58,7 @@ export function createMemorySurface(input: MemorySurfaceInput) {
 
   const hosted = createLastKnown(async () => {
     const name = await input.accountName();
-    // Also for who signs in again: the last answer was that the session has run out.
+    // Whoever signs in again needs a new answer: the last one was that the session has run out.
     if (name !== lastName) hostedLooks.forget();
     lastName = name;
     return hostedLooks.share("account", askHosted, () => HOSTED_MS);

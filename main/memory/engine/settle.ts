@@ -56,7 +56,7 @@ export function createSettle(input: SettleInput) {
   }
 
   function settleSoon() {
-    // One that has not begun yet sees all that this one would.
+    // A run that has not begun yet sees all that a further one would.
     if (isWaiting) return;
     isWaiting = true;
     void inTurn(() => quietly(settle));

@@ -133,7 +133,7 @@ export function createHostedSync(input: HostedSyncInput) {
     return { uploaded: count, stopped, remaining: pending.length > count };
   }
 
-  /** Those of open projects that were never sent, or have changed since; the oldest first. */
+  /** Documents of open projects that were never sent, or have changed since; the oldest first. */
   async function pendingDocuments() {
     const known = await sent.load();
     const names = (await input.projectRoots()).map((path) => projectSlug(path).toLowerCase());
@@ -142,7 +142,7 @@ export function createHostedSync(input: HostedSyncInput) {
       .toSorted((one, other) => one.when - other.when || compareNames(one.path, other.path));
     const pending: { document: ScannedMemoryDocument; fingerprint: string }[] = [];
     for (const document of documents) {
-      // One that has just vanished keeps no other from being sent.
+      // A document that has just vanished keeps no other from being sent.
       const fingerprint = await fingerprintOf(document).catch(() => undefined);
       if (fingerprint !== undefined && known[document.path] !== fingerprint) {
         pending.push({ document, fingerprint });

@@ -39,7 +39,7 @@ export function createJobWritebacks(userDataRoot: string) {
         [...queue.filter(({ jobId }) => jobId !== added.jobId), added].slice(-KEPT),
       );
     },
-    /** Those that were queued again meanwhile stay. */
+    /** Entries that were queued again meanwhile stay. */
     async remove(done: readonly JobMemoryWriteback[]): Promise<void> {
       const isDone = (one: JobMemoryWriteback) =>
         done.some(({ jobId, title }) => jobId === one.jobId && title === one.title);

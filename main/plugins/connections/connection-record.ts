@@ -29,7 +29,7 @@ interface StoredConnection {
   environment: ConnectionEnvironment;
   environment_confirmed: boolean;
   scopes: readonly string[];
-  /** Those that were bound when the user disabled the connection. */
+  /** The scopes that were bound when the user disabled the connection. */
   saved_scopes: readonly string[];
   /** Of the last draft that was accepted. */
   credential_refs: readonly string[];

@@ -64,9 +64,9 @@ export function createPluginConnections(input: PluginConnectionsInput) {
   return {
     load,
     save,
-    /** Also one that was removed. */
+    /** Finds a removed connection too. */
     get,
-    /** Those of a plug-in that were not removed. */
+    /** The connections of a plug-in, without removed ones. */
     list: (pluginId: string) => list(pluginId),
     audit,
     ...createConnectionTests(store, input),
@@ -152,7 +152,7 @@ export function createPluginConnections(input: PluginConnectionsInput) {
       changeAll(list(pluginId), (connection) => ({ ...connection, needs_review: true })),
 
     registerCredential: (ref: string, available: boolean) => void credentials.set(ref, available),
-    /** Also one that is not available. */
+    /** True for a known credential, available or not. */
     credentialExists: (ref: string) => credentials.has(ref),
     forgetCredential(ref: string) {
       credentials.set(ref, false);

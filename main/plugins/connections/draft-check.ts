@@ -14,7 +14,7 @@ const MAX_VALUE_LENGTH = 2048;
 const ENDPOINT_FIELDS = ["base_url", "endpoint"];
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost"];
 
-/** Those that an authentication method needs, in the order of the package. */
+/** The fields that an authentication method needs, in the order of the package. */
 export function fieldsFor(type: PluginConnectionType, auth: string): PluginConnectionField[] {
   return type.fields.filter(({ show_when_auth: only }) => only === "" || only === auth);
 }

@@ -239,7 +239,7 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       try {
         reopened = await request(reopen, { ...params, sessionId: resumeId });
       } catch {
-        // One that was cancelled early may never have been written down.
+        // A session that was cancelled early may never have been written down.
         current?.input.signal.throwIfAborted();
       }
     }

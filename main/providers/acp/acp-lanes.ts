@@ -59,7 +59,7 @@ function createLane<Session>() {
       if (current) return current.agent;
       const started = { agent: start(), setup };
       current = started;
-      // One that dies between two turns is replaced in the next.
+      // An agent that dies between two turns is replaced in the next.
       void started.agent.ended.then(() => {
         if (current === started) current = undefined;
       });

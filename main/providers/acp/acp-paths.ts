@@ -61,8 +61,8 @@ export function pathsAllowed(
 }
 
 /**
- * One that was renamed or deleted during the turn counts no more: a new file there would bring back
- * an all but empty folder in its place.
+ * A root that was renamed or deleted during the turn counts no more: a new file there would bring
+ * back an all but empty folder in its place.
  */
 function canonicalRoots(roots: readonly string[]) {
   return roots
@@ -86,7 +86,7 @@ async function isHarmless(path: string, patterns: readonly string[]): Promise<bo
     if (stats.isDirectory()) return !classifyMaterial(path, "", patterns).protected;
     if (!stats.isFile() || stats.size > SAFEGUARD_READ_LIMIT) return false;
     const bytes = await readFile(path);
-    // One that grows meanwhile may end in something that was not looked at.
+    // A file that grows meanwhile may end in something that was not looked at.
     if (bytes.length !== stats.size || bytes.includes(0)) return false;
     return !classifyMaterial(path, bytes.toString("utf8"), patterns).protected;
   } catch {

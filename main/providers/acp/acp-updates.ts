@@ -94,7 +94,7 @@ export function advertisedModels(session: unknown): string[] {
   return texts(list(availableModels).map((model) => fields(model).modelId));
 }
 
-/** Those that are texts and not empty. */
+/** The values that are texts and not empty. */
 function texts(values: unknown[]): string[] {
   return values.filter((value): value is string => typeof value === "string" && value !== "");
 }

@@ -56,7 +56,7 @@ export function createCursorAccountSession(input: CursorAccountInput): CursorAcc
     probedAt: Number.NEGATIVE_INFINITY,
     /** Why the account can't be used. */
     fault: "",
-    /** These say nothing against it. */
+    /** The two texts below say nothing against the account. */
     pathError: "",
     signOutError: "",
   };

@@ -98,7 +98,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     return now;
   }
 
-  /** Those that are loaded already, unless there are none. */
+  /** Loads the models unless some are known already. */
   async function loadModels(key: string, signal?: AbortSignal) {
     if (state.models.length === 0) state.models = await listModels(key, signal);
   }

@@ -11,7 +11,7 @@ interface ReportedChange {
   threadId: string;
   turnId: string;
   paths: string[];
-  /** Those among them that are deleted. */
+  /** The deleted files among them. */
   deleted: string[];
 }
 

@@ -63,7 +63,7 @@ export function createSubagentThreads(interrupt: (threadId: string, turnId: stri
     if (turnId && toStop.has(id)) interrupt(id, turnId);
   }
 
-  /** Those that it has started and that still work belong to its parent from now on. */
+  /** Its own sub-agents that still work belong to its parent from now on. */
   function forget(id: string) {
     const parentId = children.get(id)?.parentId;
     if (parentId === undefined) return;

@@ -9,7 +9,7 @@ import { vantormeterView } from "./usage-meter-view";
 
 export interface UsageCount extends TokenUsage {
   turns: number;
-  /** Those that told of any tokens. */
+  /** Turns that told of any tokens. */
   measuredTurns: number;
 }
 
