@@ -54,9 +54,11 @@ export function guardFrames<Report>(input: GuardedFramesInput<Report>) {
   function watch(session: BrowserSession, parent?: GuardedFrame) {
     const frames = new Map<string, GuardedFrame>();
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const { targetId: id, parentFrameId } = targetInfo;
+      const { type, targetId: id, parentFrameId } = targetInfo;
+      const attached = connection.session(sessionId);
+      if (type !== "iframe") return attached.tell("Runtime.runIfWaitingForDebugger");
       const outerId = parent?.outerId ?? id;
-      const frame = { id, parent, parentFrameId, outerId, session: connection.session(sessionId) };
+      const frame = { id, parent, parentFrameId, outerId, session: attached };
       frames.set(sessionId, frame);
       // Nothing of this may be waited for: the frame answers only when it runs.
       guardSession<Report>(frame.session, guardScript, (report, contextId) =>
@@ -76,7 +78,8 @@ export function guardFrames<Report>(input: GuardedFramesInput<Report>) {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "iframe" }],
+      // Workers wait as frames do, also those that the filter keeps from us: nobody would start them.
+      filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }],
     });
   }
 

@@ -17,6 +17,14 @@ const ARGUMENTS = [
 /** The developer tools are a page like others then, not a part of their tab's. */
 const PREFERENCES = { devtools: { preferences: { currentDockState: '"undocked"' } } };
 
+/** Service workers never end while somebody is attached to them, long after their tab was closed. */
+const ATTACHED = [
+  { type: "service_worker", exclude: true },
+  { type: "browser", exclude: true },
+  { type: "tab", exclude: true },
+  {},
+];
+
 /** A browser that doesn't tell its cookies by then has other troubles. */
 const COOKIES_LIMIT_MS = 1000;
 
@@ -136,7 +144,12 @@ async function startWebBrowser(
   const pages = createWebPages(connection);
   const { send } = connection.browser;
   await Promise.all([
-    send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: ATTACHED,
+    }),
     send("Browser.setDownloadBehavior", { behavior: "deny", eventsEnabled: true }),
     send("Storage.setCookies", { cookies }),
   ]);
