@@ -40,10 +40,8 @@ export interface AgentServices {
   reconcileAppVantor(): Promise<void>;
 }
 
-export function createAgentServices(
-  { agentHostParts, agentProviders, broadcast, desktop, userDataRoot }: ReadyServices,
-  later: () => Services,
-): AgentServices {
+export function createAgentServices(ready: ReadyServices, later: () => Services): AgentServices {
+  const { agentHostParts, agentProviders, broadcast, desktop, userDataRoot } = ready;
   const turnGrants = createTurnGrants();
   const requireAppTree = lazy(() => createAppTree(userDataRoot, later().projectRoots));
   const { emit, letAllGo } = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
@@ -155,6 +153,8 @@ export function createAgentServices(
     }),
   );
 
+  ready.statusStripSources.unsavedReason = () => requireAgentHost.existing()?.unsavedReason() ?? "";
+
   /** Two at once would write the same files. */
   const oneAtATime = createSerialQueue();
   async function putDocumentsInOrder() {
@@ -164,7 +164,8 @@ export function createAgentServices(
     await removeLeftTemporaries(userDataRoot, [root, ...folders]);
     await seedVantorSkills(userDataRoot);
     const projectRoots = (await reachableProjects()).map(({ path }) => path);
-    await reconcile({ projectRoots });
+    const { trackedFiles } = later();
+    await reconcile({ projects: { roots: projectRoots, trackedFiles } });
     for (const path of projectRoots) await ensureProjectBlueprint(root, path);
   }
 

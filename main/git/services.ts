@@ -7,6 +7,7 @@ import { createGitReads, type GitReads } from "./git-reads";
 import type { GitChangeInput } from "./guarded-change";
 import { createStagedAuthorizations } from "./staged-authorizations";
 import { createGitStaging, type GitStaging } from "./staging";
+import { trackedFiles } from "./tracked-files";
 
 export interface GitServices {
   gitReads: GitReads;
@@ -14,6 +15,8 @@ export interface GitServices {
   requireGitCommits: Lazy<GitCommits>;
   /** The agents' read-only tools. The roots are those that the turn may read. */
   agentGitTool(name: string, args: unknown, roots: readonly string[]): Promise<GitAgentToolResult>;
+  /** The files below a real folder that git tracks. Fails when nobody knows. */
+  trackedFiles(folder: string): Promise<ReadonlySet<string>>;
 }
 
 export function createGitServices(
@@ -45,6 +48,8 @@ export function createGitServices(
     gitReads: createGitReads({ loadProjects }),
     requireGitStaging: lazy(() => createGitStaging(changes)),
     requireGitCommits: lazy(() => createGitCommits(changes)),
+    trackedFiles: (folder) =>
+      toolSlots.hold("tracked files", (signal) => trackedFiles(folder, signal)),
     agentGitTool: (name, args, roots) =>
       toolSlots.hold("git for agents", (signal) =>
         inspections(() =>

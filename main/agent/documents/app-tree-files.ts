@@ -111,12 +111,15 @@ export async function makeFolder(path: string): Promise<void> {
 }
 
 /** The path itself when it is free, else with a number before its ending. */
-export async function uniqueDestination(path: string): Promise<string> {
+export async function uniqueDestination(
+  path: string,
+  isTaken: (path: string) => Promise<boolean> = exists,
+): Promise<string> {
   const ending = extname(path);
   const stem = path.slice(0, path.length - ending.length);
   for (let number = 1; number < 10_000; number += 1) {
     const candidate = number === 1 ? path : `${stem}-${number}${ending}`;
-    if (!(await exists(candidate))) return candidate;
+    if (!(await isTaken(candidate))) return candidate;
   }
   return `${stem}-${Date.now()}${ending}`;
 }

@@ -1,6 +1,11 @@
 import { realpath, rmdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { hasTraversal } from "../../../base/path-containment";
+import {
+  HOST_PATH_STYLE,
+  hasTraversal,
+  isInGitFolder,
+  isInsideRoot,
+} from "../../../base/path-containment";
 import { PLAN_STATUSES, type PlanStatus } from "../../../common/plans";
 import {
   exists,
@@ -16,7 +21,8 @@ import {
   uniqueDestination,
   writeDocument,
 } from "./app-tree-files";
-import { applyPlanStatusYaml, hasStatusYaml, planStatusFolder } from "./plan-document";
+import { applyPlanStatusYaml, hasStatusYaml, planProject, planStatusFolder } from "./plan-document";
+import { projectDocuments, projectSlug } from "./vantor-folder";
 
 /** What agents and the user share. Older copies lie below `.md` and in the projects. */
 const VANTOR_KINDS = ["handoff", "blueprints", "plans"];
@@ -49,13 +55,20 @@ export interface ReconcileOptions {
   /** Only reports. */
   dryRun?: boolean;
   now?: Date;
-  projectRoots?: readonly string[];
+  projects?: GatheredProjects;
+}
+
+/** The projects whose own documents are gathered. */
+interface GatheredProjects {
+  roots: readonly string[];
+  /** The files below a folder that git tracks. Fails when nobody knows. */
+  trackedFiles(folder: string): Promise<ReadonlySet<string>>;
 }
 
 /** Gathers older copies of the shared documents into one folder tree, and puts plans in order. */
 export async function reconcileVantorRoot(
   root: string,
-  { dryRun = false, now = new Date(), projectRoots = [] }: ReconcileOptions = {},
+  { dryRun = false, now = new Date(), projects }: ReconcileOptions = {},
 ): Promise<ReconcileReport> {
   const ranAt = now
     .toISOString()
@@ -93,22 +106,28 @@ export async function reconcileVantorRoot(
     );
   }
 
-  async function mergeTree(from: string, to: string) {
-    for (const file of await listFiles(from)) {
-      const destination = join(to, relative(from, file));
-      if (!(await exists(destination))) {
-        await move(file, destination);
-      } else if (await sameBytes(file, destination)) {
-        const detail = "identical copy already in the app .vantor layout";
-        await act({ action: "dedupe", from: file, to: destination, detail }, () =>
-          reporting(file, removeDocument(file)),
-        );
-      } else if (basename(file).toLowerCase() === "readme.md") {
-        await quarantine(file, "older README differs from the app .vantor copy");
-      } else {
-        await move(file, destination, "name conflict; kept both");
-      }
+  /** Into the tree, at the same place as in the folder that it comes from. */
+  async function mergeFile(file: string, from: string) {
+    const destination = join(root, relative(from, file));
+    if (!(await exists(destination))) {
+      await move(file, destination);
+    } else if (await sameBytes(file, destination)) {
+      const detail = "identical copy already in the app .vantor layout";
+      await act({ action: "dedupe", from: file, to: destination, detail }, () =>
+        reporting(file, removeDocument(file)),
+      );
+    } else if (basename(file).toLowerCase() === "readme.md") {
+      await quarantine(file, "older README differs from the app .vantor copy");
+    } else {
+      await move(file, destination, "name conflict; kept both");
     }
+  }
+
+  /** With a number in its name it would be the blueprint of another project. */
+  async function isSecondBlueprint(file: string, from: string) {
+    const destination = join(root, relative(from, file));
+    const isBlueprint = dirname(destination) === join(root, "blueprints");
+    return isBlueprint && (await exists(destination)) && !(await sameBytes(file, destination));
   }
 
   async function quarantineLegacyStrays() {
@@ -147,20 +166,27 @@ export async function reconcileVantorRoot(
       makeFolder(folder).catch(() => report.errors.push(`Could not make ${folder}`)),
     );
   }
-  for (const kind of VANTOR_KINDS) await mergeTree(join(legacyRoot, kind), join(root, kind));
+  const legacyFolders = VANTOR_KINDS.map((kind) => join(legacyRoot, kind));
+  for (const file of await filesBelow(legacyFolders)) await mergeFile(file, legacyRoot);
   await quarantineLegacyStrays();
   const shared = await realpath(root).catch(() => root);
-  const projectFolders = (await Promise.all(projectRoots.map(ownKindFolders)))
-    .flat()
+  const projectFolders: string[] = [];
+  for (const project of projects?.roots ?? []) {
+    const folder = join(await realpath(project).catch(() => project), ".vantor");
     // Vantor's own data can be opened as a project. Merged with itself, the tree would be emptied.
-    .filter(({ folder }) => dirname(folder) !== shared);
-  for (const { kind, folder } of projectFolders) await mergeTree(folder, join(root, kind));
+    if (folder === shared) continue;
+    const folders = await ownKindFolders(folder);
+    projectFolders.push(...folders);
+    for (const file of await ownDocuments(folder, project, await filesBelow(folders), projects)) {
+      if (!(await isSecondBlueprint(file, folder))) await mergeFile(file, folder);
+    }
+  }
   await placeLoosePlans();
   for (const status of PLAN_STATUSES) await fixPlanStatus(status);
   if (dryRun) return report;
 
   await removeEmptyDirs(legacyRoot);
-  for (const { folder } of projectFolders) {
+  for (const folder of projectFolders) {
     await removeEmptyDirs(folder);
     // Normally it holds the project's own settings and stays.
     await rmdir(dirname(folder)).catch(() => undefined);
@@ -173,17 +199,52 @@ export async function reconcileVantorRoot(
   return report;
 }
 
+async function filesBelow(folders: readonly string[]): Promise<string[]> {
+  return (await Promise.all(folders.map(listFiles))).flat();
+}
+
 /**
- * The shared documents of one project. A project may come from anywhere, and a link in it could
- * lead to any folder of the user, whose files would then be moved away: links don't count.
+ * Where a project's `.vantor` holds documents. A project may come from anywhere, and a link in it
+ * could lead to any folder of the user, whose files would then be moved away: links don't count.
  */
-async function ownKindFolders(project: string): Promise<{ kind: string; folder: string }[]> {
-  const real = await realpath(project).catch(() => project);
-  const folders = VANTOR_KINDS.map((kind) => ({ kind, folder: join(real, ".vantor", kind) }));
+async function ownKindFolders(vantorFolder: string): Promise<string[]> {
+  const folders = VANTOR_KINDS.map((kind) => join(vantorFolder, kind));
   const isOwn = await Promise.all(
-    folders.map(async ({ folder }) => (await realpath(folder).catch(() => undefined)) === folder),
+    folders.map(async (folder) => (await realpath(folder).catch(() => undefined)) === folder),
   );
   return folders.filter((_folder, index) => isOwn[index]);
+}
+
+/**
+ * The documents that bear the project's own name. Others would pass for those of another project, on
+ * which its agents rely. What git tracks stays as well: moved away, it would be deleted for the whole
+ * team with the next commit.
+ */
+async function ownDocuments(
+  vantorFolder: string,
+  project: string,
+  files: readonly string[],
+  projects?: GatheredProjects,
+): Promise<string[]> {
+  if (files.length === 0) return [];
+  const tracked = await projects?.trackedFiles(vantorFolder).catch(() => undefined);
+  if (!tracked) return [];
+  const isInside = (folder: string, file: string) => isInsideRoot(folder, file, HOST_PATH_STYLE);
+  // A repository within another one, as submodules are. The outer one knows nothing of its files.
+  const repositories = files
+    .filter((file) => isInGitFolder(relative(vantorFolder, file)))
+    .map((file) => file.replace(/[/\\]\.git(?:[/\\].*)?$/is, ""));
+  const places = projectDocuments(vantorFolder, project);
+  const plans = join(vantorFolder, "plans");
+  async function isOwn(file: string) {
+    if (tracked?.has(file) || repositories.some((folder) => isInside(folder, file))) return false;
+    if (!isInside(plans, file)) return places.some((place) => isInside(place, file));
+    const text = await readDocument(file).catch(() => "");
+    return planProject(text) === projectSlug(project);
+  }
+  const own: string[] = [];
+  for (const file of files) if (await isOwn(file)) own.push(file);
+  return own;
 }
 
 function vantorFolders(root: string): string[] {

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -8,10 +9,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, normalize } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { privateKeyHeader } from "../../../test/made-up-secrets";
 import { temporaryFolder } from "../../../test/temporary-folder";
+import { trackedFiles } from "../../git/tracked-files";
 import { createProjectRoots } from "../../projects/project-roots";
 import { newConversation } from "../chats/conversation";
 import { createAppTree } from "./app-tree";
@@ -44,7 +46,8 @@ async function openTree() {
   const [summary] = await projects.addProjectRoot(project);
   const tree = createAppTree(join(folder, "data"), projects);
   const now = new Date("2026-01-05T09:30:00.500Z");
-  const reconcile = (dryRun = false) => tree.reconcile({ now, dryRun, projectRoots: [project] });
+  const reconcile = (dryRun = false) =>
+    tree.reconcile({ now, dryRun, projects: { roots: [project], trackedFiles } });
   return { folder, project, projectId: summary?.id ?? "", tree, reconcile };
 }
 
@@ -62,7 +65,8 @@ test("gathers older documents into one tree and loses none of them", async () =>
     "plans/loose.md": "---\nstatus: in_queue\n---\nLoose",
     "plans/done/late.plan.md": "---\nstatus: in_progress\n---\nLate",
   });
-  plant(project, { ".vantor/plans/draft/mine.plan.md": "Mine", ".vantor/project.yaml": "x" });
+  const mine = "---\nproject: app\n---\nMine";
+  plant(project, { ".vantor/plans/draft/mine.plan.md": mine, ".vantor/project.yaml": "x" });
   const before = filesIn(tree.root);
   const trial = await reconcile(true);
   expect(filesIn(tree.root)).toEqual(before);
@@ -95,6 +99,49 @@ test("gathers older documents into one tree and loses none of them", async () =>
   expect((await reconcile()).actions).toEqual([]);
 });
 
+test("takes from a project's folder only its own documents, and none that git tracks", async () => {
+  const { tree, project, reconcile } = await openTree();
+  const git = (...args: string[]) => execFileSync("git", ["-C", project, ...args]);
+  git("init", "--quiet");
+  const tracked = {
+    ".vantor/handoff/app/team.md": "x",
+    ".vantor/plans/in_queue/team.plan.md": "---\nproject: app\n---",
+  };
+  plant(project, tracked);
+  git("add", ".");
+  const foreign = {
+    ".vantor/handoff/bank/planted.md": "x",
+    ".vantor/handoff/app/../loose.md": "x",
+    ".vantor/handoff/app/inner/.git/HEAD": "x",
+    ".vantor/handoff/app/inner/1.md": "x",
+    ".vantor/blueprints/bank.md": "x",
+    ".vantor/blueprints/app.md": "Another one",
+    ".vantor/plans/in_queue/planted.plan.md": "---\nproject: bank\n---",
+    ".vantor/plans/in_queue/nameless.plan.md": "x",
+  };
+  plant(project, foreign);
+  plant(project, {
+    ".vantor/handoff/app/own.md": "x",
+    ".vantor/plans/draft/own.plan.md": '---\nproject: "app"\nstatus: draft\n---',
+  });
+  plant(tree.root, { "blueprints/app.md": "Mine" });
+  await reconcile();
+  const names = Object.keys({ ...tracked, ...foreign }).map((name) => normalize(name));
+  expect(filesIn(join(project, ".vantor")).map((name) => `.vantor/${name}`)).toEqual(names.sort());
+  expect(filesIn(tree.root)).toEqual([
+    "_reconcile/reconcile-log.json",
+    "blueprints/app.md",
+    "handoff/app/own.md",
+    "plans/draft/own.plan.md",
+  ]);
+
+  // Nobody knows now what the team keeps there.
+  writeFileSync(join(project, ".git/index"), "broken");
+  plant(project, { ".vantor/handoff/app/later.md": "x" });
+  await reconcile();
+  expect(readdirSync(join(tree.root, "handoff/app"))).toEqual(["own.md"]);
+});
+
 test("a project's link leads no file of the user away", async () => {
   const { folder, project, reconcile } = await openTree();
   plant(folder, ["private/diary.md", "private/empty/x/y"]);
@@ -108,7 +155,7 @@ test("Vantor's own folder as a project loses nothing", async () => {
   const { folder, tree } = await openTree();
   plant(tree.root, { "plans/draft/a.md": "---\nstatus: draft\n---", "handoff/app/1.md": "x" });
   const before = filesIn(tree.root);
-  await tree.reconcile({ projectRoots: [join(folder, "data")] });
+  await tree.reconcile({ projects: { roots: [join(folder, "data")], trackedFiles } });
   expect(filesIn(tree.root)).toEqual(before);
 });
 

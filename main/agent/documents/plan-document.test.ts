@@ -81,5 +81,6 @@ test.each([
 
 test("is not held up by a field full of quotes", () => {
   const plan = `---\nstatus: draft\nproject: a${'"'.repeat(1_000_000)}b\n---\nText`;
-  expect(normalizePlanMarkdown(plan, "shop", "draft")).toBe(plan);
+  const stored = normalizePlanMarkdown(plan, "shop", "draft");
+  expect(stored).toBe("---\nstatus: draft\nproject: shop\n---\nText");
 });

@@ -42,27 +42,36 @@ function planFrontmatterValue(markdown: string, key: string): string {
   return value.replace(/^["']+|(?<!["'])["']+$/g, "").trim();
 }
 
+/** The project that a plan is for, by the name of its folder; empty when it names none. */
+export function planProject(markdown: string): string {
+  return planFrontmatterValue(markdown, "project");
+}
+
 export function planStatusFolder(markdown: string): PlanStatus {
   const status = parseYamlField(markdown, "status").toLowerCase();
   return isOneOf(status, PLAN_STATUSES) ? status : "draft";
 }
 
 export function hasStatusYaml(markdown: string): boolean {
-  return frontMatterOf(markdown)?.head.split("\n").some(isStatusLine) ?? false;
+  const lines = frontMatterOf(markdown)?.head.split("\n") ?? [];
+  return lines.some((line) => line.startsWith("status:"));
 }
 
-const isStatusLine = (line: string) => line.startsWith("status:");
-
 export function applyPlanStatusYaml(markdown: string, status: PlanStatus): string {
+  return withKey(markdown, "status", status);
+}
+
+/** With the value in place of the key's first one. */
+function withKey(markdown: string, key: string, value: string): string {
   const frontMatter = frontMatterOf(markdown);
-  const statusLine = `status: ${status}`;
-  if (!frontMatter) return `---\n${statusLine}\n---\n\n${markdown}`;
+  const newLine = `${key}: ${value}`;
+  if (!frontMatter) return `---\n${newLine}\n---\n\n${markdown}`;
   const { head } = frontMatter;
   const lines = head.split("\n");
-  const at = lines.findIndex(isStatusLine);
-  if (at < 0) return withFirstKey(markdown, statusLine);
+  const at = lines.findIndex((line) => line.startsWith(`${key}:`));
+  if (at < 0) return withFirstKey(markdown, newLine);
   const lineBreak = at < lines.length - 1 && lines[at]?.endsWith("\r") ? "\r" : "";
-  lines[at] = statusLine + lineBreak;
+  lines[at] = newLine + lineBreak;
   return lines.join("\n") + markdown.slice(head.length);
 }
 
@@ -162,11 +171,14 @@ export function looksLikePlanDocument(markdown: string): boolean {
   return lead.length === 0 || PLAN_LEAD.test(lead.join(" "));
 }
 
-/** The document as it is stored: cut out of a code block, with its status and its project. */
+/**
+ * The document as it is stored: cut out of a code block, with its status and its project. An agent
+ * that names another project in its plan would hand it to the agents there.
+ */
 export function normalizePlanMarkdown(text: string, project: string, status: PlanStatus): string {
   const plan = applyPlanStatusYaml(unfencedDocument(text), status);
-  const needsProject = project !== "" && planFrontmatterValue(plan, "project") === "";
-  return needsProject ? withFirstKey(plan, `project: ${project}`) : plan;
+  const isNamed = project === "" || planProject(plan) === project;
+  return isNamed ? plan : withKey(plan, "project", project);
 }
 
 function unfencedDocument(text: string) {

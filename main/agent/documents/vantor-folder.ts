@@ -18,3 +18,14 @@ export function projectSlug(projectPath: string): string {
       .at(-1) ?? ""
   );
 }
+
+/**
+ * Where the tree, or a project's own `.vantor`, keeps what only this project's agents read and write:
+ * the folder of its handoffs, and its blueprint.
+ */
+export function projectDocuments(vantorRoot: string, projectPath: string): string[] {
+  const slug = projectSlug(projectPath);
+  // A folder may be called "a\\..", and that of a whole disk has no name.
+  if (["", ".", ".."].includes(slug)) return [];
+  return [join(vantorRoot, "handoff", slug), join(vantorRoot, "blueprints", `${slug}.md`)];
+}
