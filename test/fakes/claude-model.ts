@@ -17,6 +17,8 @@ export interface ModelRequest {
   /** The results of the tools that the last reply used; empty for a new prompt. */
   results: string[];
   toolNames: string[];
+  /** How many there are in the whole conversation. */
+  pictures: number;
   model: string;
 }
 
@@ -96,6 +98,7 @@ function readRequest({ model, messages, tools = [] }: Body): ModelRequest {
     conversation: messages.map(({ content }) => textOf(content)).join("\n"),
     results: results.map(({ content }) => textOf(content)),
     toolNames: tools.map(({ name }) => name),
+    pictures: JSON.stringify(messages).match(/"type":"image"/g)?.length ?? 0,
     model,
   };
 }

@@ -26,6 +26,8 @@ export interface ProviderAdapter {
 export interface SeedTurn {
   role: "user" | "assistant";
   text: string;
+  /** Attached to it, by path. */
+  pictures?: readonly string[];
 }
 
 const PLACES: Record<ProviderId, number> = {
@@ -99,7 +101,7 @@ export interface ProviderTurn {
   mode: AgentMode;
   /** The whole prompt. */
   text: string;
-  /** ChatGPT and OpenAI API: the pictures that the user has attached, by path. */
+  /** The pictures that the user has attached, by path. Cursor reads them by itself. */
   pictures?: readonly string[];
   /** The agent's working folder. */
   cwd: string;
@@ -136,6 +138,8 @@ export interface ProviderTurn {
   onActivity(signal: ActivitySignal): void;
   /** Claude account only: the plan that the agent handed in with its plan tool. */
   onPlanSubmission?(plan: string): void;
+  /** Claude account and Claude API: of `pictures`, one that can't be shown to the model. */
+  onUnseenPicture?(path: string): void;
   /** ChatGPT only. */
   onSubagent?(change: SubagentChange): void;
 }

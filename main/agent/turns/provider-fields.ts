@@ -46,7 +46,9 @@ export async function providerFields(
     case "claude": {
       const policy = (await input.claudePermission?.(projectPath)) ?? deniedClaudePermission();
       const fields = acpFields(input, turn, prepared, policy, claudeMcpTitle);
-      return { ...fields, cwd: inProject(fields.permission.readAllowed) };
+      const { readAllowed } = fields.permission;
+      const pictures = readAllowed ? prepared.pictures : [];
+      return { ...fields, pictures, cwd: inProject(readAllowed) };
     }
     case "cursor": {
       const roots = projectPath === null ? [] : [projectPath];
@@ -59,7 +61,9 @@ export async function providerFields(
       const build = access ? input.claudeApiWorkspace : undefined;
       const workspace =
         (await build?.(project?.id ?? null, projectPath, mode, accesses, readOnlyRoots)) ?? null;
-      return { cwd: inProject(workspace !== null), workspace, ...(bridge && { mcp: bridge }) };
+      const pictures = workspace ? prepared.pictures : [];
+      const cwd = inProject(workspace !== null);
+      return { cwd, workspace, pictures, ...(bridge && { mcp: bridge }) };
     }
     case "openai-api": {
       const policy = project ? await input.openaiApiPermission?.(project.path) : undefined;
@@ -94,6 +98,7 @@ function acpFields(
   return {
     permission: {
       ...allowed,
+      attachments: prepared.attachments,
       ...approvalTitles(input, turn, servers, mcp, title),
       ...(releases && { brokerLedger: releases }),
       onSpoofedMcpTitle: warnOfSpoofedTitle,

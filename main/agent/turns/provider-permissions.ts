@@ -23,6 +23,8 @@ export interface AcpPolicy {
   writableRoots: string[];
   /** Roots that may be read but never written. */
   deniedWriteRoots?: string[];
+  /** The folders among them with copies of what the user has attached. */
+  attachments?: string[];
   readAllowed: boolean;
   terminalPolicy: PolicyDecision;
   safeguardEnabled: boolean;

@@ -41,6 +41,8 @@ export interface PreparedTurn {
   readOnlyRoots: string[];
   /** Attached to the message. */
   pictures: string[];
+  /** Where the copies of all that was attached in this chat lie. */
+  attachments: string[];
   identity: AcpMcpIdentity;
   releases: McpReleaseLedger | undefined;
   mcp: McpTurnSession | undefined;
@@ -130,7 +132,8 @@ export async function prepareTurn(
     access,
     subagentDecision,
     readOnlyRoots,
-    pictures: picturesOf(message, attachments),
+    pictures: picturesIn(message.text, attachments),
+    attachments,
     identity,
     releases,
     cwd,
@@ -148,8 +151,8 @@ export async function prepareTurn(
   };
 }
 
-/** The text names files; only those count that are copies of the user's own. */
-function picturesOf({ text }: TurnMessage, attachments: readonly string[]): string[] {
+/** A message names files; only those count that are copies of the user's own. */
+export function picturesIn(text: string, attachments: readonly string[]): string[] {
   return displayAttachments(text)
     .filter(({ image }) => image)
     .map(({ path }) => path)

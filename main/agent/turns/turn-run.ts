@@ -3,17 +3,18 @@ import { activityBegin } from "../../../common/agent-activity";
 import { TURN_NOTICES } from "../../../common/agent-events";
 import { errorName } from "../../../common/error-name";
 import type { ProviderId } from "../../../common/settings";
+import { displayAttachments } from "../../../common/user-display";
 import type { ConversationLedger } from "../chats/conversation-ledger";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { LaunchChoice } from "./agent-launch";
 import type { ConversationLanes, Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
 import { startFixture } from "./fixture-provider";
-import type { ProviderTurn, UsageDelta } from "./provider-adapter";
+import type { ProviderTurn, SeedTurn, UsageDelta } from "./provider-adapter";
 import { providerFields, userMcpBridge } from "./provider-fields";
 import { type TurnEnds, TurnRefusal, type TurnResult } from "./turn-end";
 import type { TurnEvents } from "./turn-events";
-import { type PreparedTurn, prepareTurn, type TurnMessage } from "./turn-preparation";
+import { type PreparedTurn, picturesIn, prepareTurn, type TurnMessage } from "./turn-preparation";
 import { turnPrompt, withKnowledgePaths, withVantorFiles, withWorkspaceRoots } from "./turn-prompt";
 
 /** A message that has become a turn. */
@@ -139,13 +140,14 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
       text,
       conversationId,
       ...fields,
-      earlierTurns: ledger.earlierTurns(conversationId),
+      earlierTurns: earlierTurns(conversationId, prepared),
       openTools: () => turn.openTools?.(),
       onText: (line, by) => hear(turn, line, by === "vantor"),
       onUsage: (delta) => {
         usage = delta;
       },
       onActivity: (signal) => events.reportActivity(turn, signal),
+      onUnseenPicture: (path) => tellUnseen(turn, message, path),
       ...(id === "claude" && {
         onPlanSubmission: (plan: string) => {
           turn.submittedPlan = plan;
@@ -171,6 +173,20 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
   /** What a turn says after its end is for nobody. */
   function hear(turn: Turn, line: string, byVantor = false) {
     if (lanes.isCurrent(turn)) events.say(turn.conversationId, line, { byVantor });
+  }
+
+  function earlierTurns(conversationId: string, { attachments }: PreparedTurn): SeedTurn[] {
+    return ledger.earlierTurns(conversationId).map((said) => {
+      const pictures = said.role === "user" ? picturesIn(said.text, attachments) : [];
+      return pictures.length > 0 ? { ...said, pictures } : said;
+    });
+  }
+
+  function tellUnseen({ conversationId }: Turn, { text }: TurnMessage, path: string) {
+    const picture = displayAttachments(text).find((each) => each.path === path);
+    const title = `Claude can't see "${picture?.label}"`;
+    const advice = "Vantor can't read this picture. Attach it as a PNG or JPEG file.";
+    input.emit({ conversationId, kind: "notice", title, text: advice });
   }
 
   function deliveredPrompt({ conversationId, mode }: Turn, { text }: TurnMessage, p: PreparedTurn) {

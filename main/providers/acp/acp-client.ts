@@ -7,6 +7,7 @@ import type { McpServerSpec } from "../../agent/turns/provider-adapter";
 import type { CursorPermission } from "../../agent/turns/provider-permissions";
 import { applicationVersion } from "../../core/build-facts";
 import type { LineTransport } from "../line-transport";
+import type { ModelPicture } from "../model-pictures";
 import { acpPromptUsage } from "../usage-readers";
 import { createAcpConnection } from "./acp-connection";
 import { decideCursorPermission } from "./acp-permissions";
@@ -68,6 +69,8 @@ export interface AcpTurn {
   prompt: string;
   /** For a session that knows nothing of the conversation. */
   firstPrompt: string;
+  /** What goes with the one or the other. */
+  pictures?(isFirst: boolean): Promise<readonly ModelPicture[]>;
   /** A session that is to go on, from this agent process or an earlier one. */
   resumeId: string | null;
   mcpServers: readonly McpServerSpec[];
@@ -144,10 +147,15 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
       const { id } = opened;
       await selectModel(opened, input.model);
       const text = opened.isNew ? input.firstPrompt : input.prompt;
+      const pictures = (await input.pictures?.(opened.isNew)) ?? [];
+      signal.throwIfAborted();
       running.isPrompting = true;
       opened.isNew = false;
       const texts = [text, text.includes("@") && options.mentionNote].filter(Boolean);
-      const prompt = texts.map((text) => ({ type: "text", text }));
+      const prompt = [
+        ...pictures.map(({ mediaType: mimeType, data }) => ({ type: "image", mimeType, data })),
+        ...texts.map((text) => ({ type: "text", text })),
+      ];
       const result = fields(await request("session/prompt", { sessionId: id, prompt }));
       // Kept from carrying out its plan, an agent calls its own turn cancelled.
       const cancelled = result.stopReason === "cancelled" && !running.hasHandedInPlan;

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import {
   canonicalExistingOrLexical,
@@ -10,6 +11,7 @@ import {
   pathApi,
 } from "../../../base/path-containment";
 import { classifyMaterial } from "../../../common/secrets/protected-material";
+import { isImageName } from "../../agent/composer/attachment-thumbnails";
 import type { AcpPolicy } from "../../agent/turns/provider-permissions";
 
 const SAFEGUARD_READ_LIMIT = 8 * 1024 * 1024;
@@ -73,21 +75,30 @@ function canonicalRoots(roots: readonly string[]) {
 /** False for a file that holds secrets, and for one that can't be looked through. */
 export async function secretReadAllowed(
   raw: string,
-  { readableRoots, safeguardPatterns }: AcpPolicy,
+  { readableRoots, safeguardPatterns, attachments = [] }: AcpPolicy,
 ): Promise<boolean> {
   const places = placesMeant(raw, canonicalRoots(readableRoots));
-  const verdicts = places.map((place) => isHarmless(place, safeguardPatterns));
+  const verdicts = places.map((place) => {
+    const isPicture = attachments.includes(dirname(place)) && isImageName(place);
+    return isHarmless(place, safeguardPatterns, isPicture);
+  });
   return places.length > 0 && (await Promise.all(verdicts)).every(Boolean);
 }
 
-async function isHarmless(path: string, patterns: readonly string[]): Promise<boolean> {
+/** `isPicture`: the user has shown it to the agent already. */
+async function isHarmless(
+  path: string,
+  patterns: readonly string[],
+  isPicture: boolean,
+): Promise<boolean> {
   try {
     const stats = await stat(path);
     if (stats.isDirectory()) return !classifyMaterial(path, "", patterns).protected;
     if (!stats.isFile() || stats.size > SAFEGUARD_READ_LIMIT) return false;
     const bytes = await readFile(path);
     // A file that grows meanwhile may end in something that was not looked at.
-    if (bytes.length !== stats.size || bytes.includes(0)) return false;
+    if (bytes.length !== stats.size) return false;
+    if (bytes.includes(0)) return isPicture;
     return !classifyMaterial(path, bytes.toString("utf8"), patterns).protected;
   } catch {
     return false;

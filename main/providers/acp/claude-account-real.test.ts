@@ -1,8 +1,11 @@
+import { randomUUID } from "node:crypto";
 import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import sharp from "sharp";
 import { describe, expect, onTestFinished, test } from "vitest";
+import { attachmentPayload } from "../../../common/user-display";
 import { openClaudeStage, realAgents } from "../../../test/fakes/claude-account-stage";
 import type { ModelReply } from "../../../test/fakes/claude-model";
 import { temporaryFolder } from "../../../test/temporary-folder";
@@ -206,6 +209,30 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     await stage.settled();
     expect(results()).toHaveLength(4);
     expect(results().join()).not.toMatch(/\bone\b|purple/);
+  });
+
+  test("sees the pictures that the user attaches, and may look again", async () => {
+    const own = join(temporaryFolder(), "file-own.png");
+    const look = { tools: [{ name: "Read", input: { file_path: own } }] };
+    const stage = await openClaudeStage(replying({ text: "A plan." }, look));
+    const { host, model, settled, policy, inputs } = stage;
+    policy.safeguardEnabled = true;
+    const blank = { width: 20, height: 20, channels: 3, background: "red" } as const;
+    await sharp({ create: blank }).png().toFile(own);
+    const picture = { id: randomUUID(), path: own, label: "Plan", image: true };
+    inputs.attachments = {
+      preview: async (_id, text) => ({ text: attachmentPayload(text, [picture]), error: null }),
+      commit: () => undefined,
+      move: async () => undefined,
+      readRoots: async () => [dirname(own)],
+    };
+    await host.send({ mode: "ask", text: "What is in it?" });
+    await settled();
+    expect(model.requests.map(({ pictures }) => pictures)).toEqual([1]);
+    stage.session.stop();
+    await host.send({ mode: "ask", text: "And in this one?" });
+    await settled();
+    expect(model.requests.map(({ pictures }) => pictures)).toEqual([1, 2, 3]);
   });
 
   test.each([

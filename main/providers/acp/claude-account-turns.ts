@@ -7,6 +7,7 @@ import {
 } from "../../../common/model-choices";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { withEarlierTurns } from "../earlier-turns";
+import { modelPictures } from "../model-pictures";
 import { failTurn } from "../turn-failure";
 import { type AcpLane, createAcpLanes } from "./acp-lanes";
 import { toolsForAgent } from "./acp-turn";
@@ -97,6 +98,10 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
       model: model === CLAUDE_CLI_DEFAULT_MODEL && runsDefault ? null : model,
       prompt: known?.hasMissed ? promptWithAll : withNotice(text),
       firstPrompt: promptWithAll,
+      async pictures(isFirst) {
+        const earlier = isFirst || known?.hasMissed ? (turn.earlierTurns ?? []) : [];
+        return (await modelPictures([...earlier, turn], turn.onUnseenPicture)).flat();
+      },
       resumeId: known?.id ?? null,
     });
 

@@ -1,5 +1,6 @@
 import type { TokenUsage } from "../../../common/jobs";
 import type { ProviderTurn, SeedTurn } from "../../agent/turns/provider-adapter";
+import { modelPictures } from "../model-pictures";
 import { claudeMessageUsage } from "../usage-readers";
 import { type ClaudeReply, parseMessage, type ToolUse } from "./claude-api-message";
 import { askClaudeApi, ClaudeApiFailure } from "./claude-api-request";
@@ -40,10 +41,7 @@ export async function runClaudeApiTurn(
   const { earlier, turn } = input;
   const tools = claudeApiTools(turn);
   const runTool = createToolRunner(input);
-  const messages: object[] = [
-    ...earlier.map(({ role, text }) => ({ role, content: text })),
-    { role: "user", content: turn.text },
-  ];
+  const messages = await messagesOf(earlier, turn);
   const usage = { tokensIn: 0, tokensOut: 0, tokensTotal: 0 };
   for (let round = 1; ; round += 1) {
     turn.onActivity({ op: "phase", phase: "Processing" });
@@ -65,6 +63,20 @@ export async function runClaudeApiTurn(
     for (const { use, tool } of calls) results.push(await runTool(use, tool));
     messages.push({ role: "assistant", content: reply.blocks }, { role: "user", content: results });
   }
+}
+
+async function messagesOf(
+  earlier: readonly SeedTurn[],
+  { text, pictures = [], onUnseenPicture }: ProviderTurn,
+): Promise<object[]> {
+  const turns: SeedTurn[] = [...earlier, { role: "user", text, pictures }];
+  const shown = await modelPictures(turns, onUnseenPicture);
+  return turns.map(({ role, text }, index) => {
+    const images = (shown[index] ?? []).map(({ mediaType: media_type, data }) => {
+      return { type: "image", source: { type: "base64", media_type, data } };
+    });
+    return { role, content: images.length > 0 ? [...images, { type: "text", text }] : text };
+  });
 }
 
 async function askModel(

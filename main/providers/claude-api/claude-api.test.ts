@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import {
   type ApiAnswer,
@@ -213,6 +215,32 @@ test("knows what was said before Vantor started", async () => {
     { role: "user", content: "My name is Ada." },
     { role: "user", content: "Hello" },
   ]);
+});
+
+test("shows the model what the user attaches, also with the messages after it", async () => {
+  const { send, messages } = await open();
+  const folder = temporaryFolder();
+  const [plan, scan, broken] = ["plan.tif", "scan.jpg", "broken.png"].map((name) =>
+    join(folder, name),
+  ) as [string, string, string];
+  const blank = { width: 3000, height: 1500, channels: 3, background: "red" } as const;
+  await sharp({ create: blank }).tiff().toFile(plan);
+  await sharp({ create: { ...blank, width: 30 } })
+    .jpeg()
+    .toFile(scan);
+  writeFileSync(broken, "no picture");
+  const unseen: string[] = [];
+  await send({ pictures: [plan, broken, scan], onUnseenPicture: (path) => unseen.push(path) });
+  await send({ text: "And now?" });
+  expect(unseen).toEqual([broken]);
+  const [first, second] = messages().map(({ body }) => body.messages);
+  expect(second[0]).toEqual(first[0]);
+  expect(second[2]).toEqual({ role: "user", content: "And now?" });
+  const [one, other, text] = first[0].content;
+  expect(text).toEqual({ type: "text", text: "Hello" });
+  expect([one.source.media_type, other.source.media_type]).toEqual(["image/png", "image/jpeg"]);
+  const { width, height } = await sharp(Buffer.from(one.source.data, "base64")).metadata();
+  expect([width, height]).toEqual([1568, 784]);
 });
 
 const many = Array.from({ length: 9 }, (_, index) => use(String(index), "read"));

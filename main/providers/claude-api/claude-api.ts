@@ -180,7 +180,7 @@ export function createClaudeApiSession({ keyring, onStatus }: ClaudeApiInput) {
     const earlier = spokenTurns(history.slice(-HISTORY_LIMIT));
     const remember = (text: string) => {
       const said: SeedTurn[] = [
-        { role: "user", text: turn.text },
+        { role: "user", text: turn.text, pictures: turn.pictures ?? [] },
         { role: "assistant", text },
       ];
       histories.set(turn.conversationId, [...history, ...said].slice(-KEPT_TURNS));
