@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { type ChatTurn, chatFor, emptyPanel } from "./chat-state";
 import { answersQuestions, appendOutput, beginTurn, followingAnswer } from "./chat-turns";
 
-const form = (id: string) =>
-  `\`\`\`vantor-questions\n${JSON.stringify({ questions: [{ id, prompt: "Which?" }] })}\n\`\`\``;
-const answer = (id: string) =>
-  JSON.stringify({ answers: [{ question_id: id, prompt: "Which?", display: "Tea" }] });
+const form = (id: string, prompt = "Which?") =>
+  `\`\`\`vantor-questions\n${JSON.stringify({ questions: [{ id, prompt }] })}\n\`\`\``;
+const answer = (id: string, prompt = "Which?") =>
+  JSON.stringify({ answers: [{ question_id: id, prompt, display: "Tea" }] });
 
 test.each<[string, [message: string, reply: string][], string | undefined]>([
   ["right behind it", [[answer("older"), "Fine"]], answer("older")],
@@ -23,6 +23,14 @@ test.each<[string, [message: string, reply: string][], string | undefined]>([
     [
       ["Wait", form("name")],
       [answer("name"), "Fine"],
+    ],
+    undefined,
+  ],
+  [
+    "to another form with the same ids",
+    [
+      ["Wait", form("db", "What name?")],
+      [answer("db", "What name?"), "Fine"],
     ],
     undefined,
   ],

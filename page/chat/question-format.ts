@@ -245,11 +245,16 @@ export function isAnswerPayload(message: string): boolean {
   return formatAnswerTranscript(message) !== undefined;
 }
 
-/** Some answer of the message names a question of the set, and none names any other. */
+/**
+ * Some answer of the message names a question of the set, and none names any other. The id alone
+ * doesn't tell: agents take the same ones for each form.
+ */
 export function answersSet(message: string, { questions, autoResolved }: QuestionSet): boolean {
-  const known = new Set([...questions, ...autoResolved].map(({ id }) => id));
-  const ids = answerItems(message).map((item) => readText(item, "question_id"));
-  return ids.length > 0 && ids.every((id) => known.has(id));
+  const known = new Map([...questions, ...autoResolved].map(({ id, prompt }) => [id, prompt]));
+  const answers = answerItems(message);
+  const isKnown = (item: Record<string, unknown>) =>
+    known.get(readText(item, "question_id"))?.trim() === readText(item, "prompt");
+  return answers.length > 0 && answers.every(isKnown);
 }
 
 function answerItems(message: string): Record<string, unknown>[] {
