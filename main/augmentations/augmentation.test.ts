@@ -78,6 +78,22 @@ test("a test saves, asks once and switches Jev on; then each turn is told", asyn
   expect(await next.view()).toMatchObject({ enabled: true, status: "connected" });
 });
 
+test("once it is switched off, Jev hears nothing more of what was said before", async () => {
+  let isSlow = false;
+  const answer = (_: IncomingMessage, response: ServerResponse) => isSlow || response.end("{}");
+  const { session, requests } = await openJev({ answer });
+  await session.test(tested);
+  isSlow = true;
+  const told = ["One", "Two", "Three"].map(session.observe);
+  await expect.poll(() => requests).toHaveLength(2);
+  expect(await session.save({ enabled: false })).toMatchObject({ view: { status: "connected" } });
+  isSlow = false;
+  await session.save({ enabled: true });
+  await Promise.all([...told, session.observe("Four")]);
+  const tasks = requests.map(({ body }) => (body as { state: { task: string } }).state.task);
+  expect(tasks.slice(1)).toEqual(["One", "Four"]);
+});
+
 test.each<[string, Parameters<typeof openJev>[0], string]>([
   [
     "refuses",

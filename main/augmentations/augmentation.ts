@@ -56,6 +56,8 @@ export function createAugmentationSession(input: AugmentationInputs) {
     blankIsEmpty: true,
   });
   let known: JevSettings | undefined;
+  /** Until the user switches Jev off: then what still waits is never sent. */
+  let telling = new AbortController();
 
   async function read(): Promise<JevSettings> {
     known ??= await store.load();
@@ -127,11 +129,17 @@ export function createAugmentationSession(input: AugmentationInputs) {
     return isNoted ? result(failure === undefined) : result(false, NOT_SAVED);
   }
 
-  async function observe(text: string): Promise<void> {
+  function stopTelling() {
+    telling.abort();
+    telling = new AbortController();
+  }
+
+  async function observe(text: string, signal: AbortSignal): Promise<void> {
     const config = await read();
-    if (!config.enabled) return;
+    if (!config.enabled || signal.aborted) return;
     const state = { task: redactTask(text), provider: "", decision: "route", candidates: [] };
-    const failure = await callJev(config, state);
+    const failure = await callJev(config, state, signal);
+    if (signal.aborted) return;
     await write(failure === undefined ? answered(config) : failed(config, failure));
   }
 
@@ -139,6 +147,7 @@ export function createAugmentationSession(input: AugmentationInputs) {
   async function callJev(
     { credentialRef, model }: JevSettings,
     state: object,
+    signal?: AbortSignal,
   ): Promise<string | undefined> {
     if (!keyring().isUnlocked()) return "Unlock the Keyring before using Jev.";
     const answer = await withSecrets(keyring(), [credentialRef], null, (secret) =>
@@ -155,6 +164,7 @@ export function createAugmentationSession(input: AugmentationInputs) {
         body: JSON.stringify({ model, state, questions: QUESTIONS }),
         timeoutMs,
         maxBytes: 0,
+        signal,
       }).catch(() => ({ failure: "network" }) as const),
     );
     if (!answer) return "Keyring item was not found.";
@@ -170,10 +180,18 @@ export function createAugmentationSession(input: AugmentationInputs) {
 
   return {
     view: () => inTurn(view),
-    save: (payload: unknown) => inTurn(() => save(payload)),
+    save(payload: unknown): Promise<JevResult> {
+      const patch = parseJevSavePayload(payload);
+      const isOff = patch && !applyJevSave({ ...DEFAULT_CONFIG, enabled: true }, patch).enabled;
+      if (isOff) stopTelling();
+      return inTurn(() => save(payload));
+    },
     test: (payload: unknown) => inTurn(() => test(payload)),
     /** Told the text of each accepted turn. Nobody has to wait for it. */
-    observe: (text: string) => inTurn(() => observe(text)),
+    observe(text: string): Promise<void> {
+      const { signal } = telling;
+      return inTurn(() => observe(text, signal));
+    },
     openDocs: () => openExternal(docsUrl),
   };
 }

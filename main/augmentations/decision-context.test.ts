@@ -19,12 +19,21 @@ test.each([
   ["a provider's token", apiToken, "[redacted]"],
   ["a cloud key", cloudKeyId, "[redacted]"],
   ["a signed token", signedToken, "[redacted]"],
-  ["a password", `password: "${liveValue}"`, 'password: "[redacted]"'],
+  ["a password", `password: "${liveValue}"`, "password: [redacted]"],
+  ["a password in a sentence", "My password is red horse 7.", "My password is [redacted]"],
+  ["a password on a line of its own", "Password:\nhunter2", "Password: [redacted]"],
+  ["a short one", "Log in as ada, adaPassword hunter2", "Log in as ada, adaPassword [redacted]"],
+  ["a token of any service", `Use glpat-${liveValue} for it`, "Use [redacted] for it"],
   ["a database's address", `postgres://me:${liveValue}@db.internal/app`, "[redacted]"],
   ["a private key", `${privateKeyHeader()}\n${randomText}\n${keyEnd}`, "[redacted]"],
   ["half a private key", `${privateKeyHeader("RSA ")}\\n${randomText}`, "[redacted]"],
 ])("keeps %s from Jev, and tells the rest", (_case, secret, shown) => {
   expect(redactTask(`Look into this:\n${secret}`)).toBe(`Look into this:\n${shown}`);
+});
+
+test("tells long words and links that are plain", () => {
+  const plain = "The internationalisation of https://app.internal/settings";
+  expect(redactTask(plain)).toBe(plain);
 });
 
 test("tells the first 500 characters, also where a credential would be cut in two", () => {
