@@ -13,6 +13,8 @@ export interface MemoryObject {
   displayPath: string;
   /** Empty for what the team shares. */
   sourcePath: string;
+  /** The folder whose index holds it: two may have documents of one name. Empty for all others. */
+  workspace: string;
   /** It still lies there as a file: nothing has to be restored. */
   onDisk: boolean;
   stale: boolean;
@@ -45,6 +47,7 @@ export interface MemoryOpenRequest {
   id: string;
   pathHint: string;
   sourcePath: string;
+  workspace: string;
   origin: MemoryOrigin;
   project: string;
 }

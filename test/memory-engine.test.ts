@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
 import type { App } from "./app";
@@ -7,7 +7,7 @@ import { installEngine, writeOldDocuments } from "./fakes/quorle-engine";
 import { isRunning } from "./is-running";
 
 const counts = (app: App) => app.page.evaluate(async () => (await vantor.quorle.index()).counts);
-const indexed = "handoffs: 1  ·  plans: 0";
+const indexed = "handoffs: 2  ·  plans: 0";
 
 test("an agent goes on with work whose handoff the engine has archived, whatever ends in between", async () => {
   const { home, userData } = await prepareHome({ isAllowed: true });
@@ -24,9 +24,13 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   const { app } = await openChat(options);
   await send(app, "ask", { say: "Nothing to do." });
   await expect.poll(() => existsSync(join(userData, handoff))).toBe(false);
+  // As agents append to it.
+  appendFileSync(join(userData, handoff), "## i2\n\nThe icons are done.\n");
   await send(app, "ask", { callTool: "memory_recent", with: { project: "app" } });
   await hear(app, handoff);
   await expect.poll(() => isIdle(app)).toBe(true);
+  const goneOn = join(userData, ".vantor/handoff/app/monday-2.md");
+  await expect.poll(() => existsSync(goneOn)).toBe(true);
   process.kill(enginePid(), "SIGKILL");
   await send(app, "ask", { callTool: "memory_get", with: { project: "app", path: handoff } });
   await hear(app, "The logout is left to do.");
@@ -42,20 +46,29 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
     again.page.evaluate(async () => {
       const [result] = (await vantor.memory.browse({ query: "monday" })).results;
       if (!result) return undefined;
-      const { id, displayPath: pathHint, sourcePath, origin, project } = result;
-      const { body } = await vantor.memory.open({ id, pathHint, sourcePath, origin, project });
+      const { displayPath: pathHint, origin } = result;
+      const { body } = await vantor.memory.open({ ...result, pathHint });
       return { origin, body };
     });
   await expect.poll(find).toEqual({
     origin: "archived",
     body: expect.stringContaining("The logout is left to do."),
   });
-  const restored = await again.page.evaluate(
-    (path) => vantor.memory.restore({ project: "app", path }),
-    handoff,
-  );
+  const restored = await again.page.evaluate((request) => vantor.memory.restore(request), {
+    project: "app",
+    path: handoff,
+    workspace: userData,
+  });
   expect(restored).toEqual({ ok: true, message: "" });
+  await again.kill();
+
+  const old = ".vantor/handoff/app/sunday.md";
+  writeOldDocuments(userData, { [old]: "# Sunday" });
+  const { app: last } = await openChat(options);
+  await send(last, "ask", { say: "Nothing to do." });
+  await expect.poll(() => existsSync(join(userData, old))).toBe(false);
   expect(readFileSync(join(userData, handoff), "utf8")).toContain("The logout is left to do.");
-  await again.stop();
+  expect(readFileSync(goneOn, "utf8")).toContain("The icons are done.");
+  await last.stop();
   expect(isRunning(enginePid())).toBe(false);
 });

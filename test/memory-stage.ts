@@ -29,6 +29,7 @@ export function memoryObject(title: string, fields: Partial<MemoryObject> = {}):
     origin: "local",
     displayPath: path,
     sourcePath: `/home/me/.vantor/${path}`,
+    workspace: "",
     onDisk: true,
     stale: false,
     status: "",

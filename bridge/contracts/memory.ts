@@ -1,4 +1,8 @@
-import type { MemoryBrowsePage, MemoryOpenRequest } from "../../common/memory-documents";
+import type {
+  MemoryBrowsePage,
+  MemoryObject,
+  MemoryOpenRequest,
+} from "../../common/memory-documents";
 import type {
   MemoryArchivePreview,
   MemoryArchiveResult,
@@ -48,7 +52,9 @@ export interface MemoryRequests {
     /** What the user has confirmed. */
     paths: string[];
   }) => MemoryArchiveResult;
-  "vantor:memory:restore": (request: { project: string; path: string }) => MemoryRestoreResult;
+  "vantor:memory:restore": (
+    request: Pick<MemoryObject, "project" | "workspace"> & { path: string },
+  ) => MemoryRestoreResult;
   "vantor:memory:hostedSync": () => MemorySyncPassResult;
   "vantor:memory:localIndexGet": () => MemoryLocalIndexState;
 

@@ -69,14 +69,14 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
   }
 
   async function restore(object: MemoryObject) {
-    const { title, project, sourcePath: path } = object;
+    const { title, project, workspace, sourcePath: path } = object;
     if (!canRestore(object) || path === "") {
       return setNote("Only archived documents can be restored.");
     }
     if (!(await askConfirm(`Restore ${title} to the local workspace?`, "Restore"))) {
       return setNote("Restore canceled.");
     }
-    const { ok, message } = await vantor.memory.restore({ project, path });
+    const { ok, message } = await vantor.memory.restore({ project, path, workspace });
     if (!ok) return setNote(message || "Restore failed.");
     closeDocument();
     setNote("Document restored to the local workspace.");

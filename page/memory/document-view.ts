@@ -101,10 +101,10 @@ async function copyCode(text: string) {
 
 /** Its summary where there is no more of it. */
 async function bodyOf(object: MemoryObject): Promise<string> {
-  const { id, displayPath: pathHint, sourcePath, origin, project, summary } = object;
+  const { id, displayPath: pathHint, sourcePath, workspace, origin, project, summary } = object;
   if (origin === "shared") return summary;
   const answer = await vantor.memory
-    .open({ id, pathHint, sourcePath, origin, project })
+    .open({ id, pathHint, sourcePath, workspace, origin, project })
     .catch(() => undefined);
   return answer?.body || summary;
 }

@@ -21,6 +21,7 @@ function document(sourcePath: string, fields: Partial<MemoryObject> = {}): Memor
     origin: "local",
     displayPath: sourcePath.toLowerCase(),
     sourcePath,
+    workspace: "",
     onDisk: true,
     stale: false,
     status: "",

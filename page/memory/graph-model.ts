@@ -245,6 +245,7 @@ export function graphMemoryObjectForNode(
     origin: "local",
     displayPath: displayPath(id),
     sourcePath: id,
+    workspace: "",
     onDisk: true,
     stale: node.stale || ["stale", "superseded"].includes(node.status),
     status: node.status,

@@ -15,12 +15,14 @@ export const BODY_CAP = 256 * 1024;
 
 export type DocumentName = Omit<MemoryOpenRequest, "origin">;
 
+type IndexedDocument = Pick<MemorySource, "path" | "place" | "workspace">;
+
 interface DocumentBodyInput {
   scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
   /** Fails while there is no engine. */
   localMemory(): Promise<Pick<LocalMemory, "get">>;
   /** What the engine's index holds. */
-  indexedSources(): Promise<Pick<MemorySource, "path" | "place">[]>;
+  indexedSources(): Promise<IndexedDocument[]>;
 }
 
 /** Reads what the memory page lists: from the disk where it lies there, else from the index. */
@@ -28,10 +30,10 @@ export function createDocumentBodies(input: DocumentBodyInput) {
   const { scanMemoryDocuments, localMemory, indexedSources } = input;
 
   /** The index has names of its own for documents that lay on the disk when they were listed. */
-  async function indexedPath({ id, sourcePath }: DocumentName): Promise<string> {
-    if (!isAbsolute(sourcePath)) return sourcePath;
+  async function nameInIndex({ id, sourcePath: path, workspace }: DocumentName) {
+    if (!isAbsolute(path)) return { path, workspace };
     const archived = (await indexedSources()).find(({ place }) => memoryObjectId(place) === id);
-    return archived?.path ?? sourcePath;
+    return archived ?? { path, workspace };
   }
 
   return async function readMemoryBody(request: DocumentName): Promise<string | null> {
@@ -42,7 +44,8 @@ export function createDocumentBodies(input: DocumentBodyInput) {
     if (sourcePath === "") return null;
     try {
       const memory = await localMemory();
-      const answer = await memory.get(await indexedPath(request), project);
+      const { path, workspace } = await nameInIndex(request);
+      const answer = await memory.get(path, project, workspace);
       const body = answer.ok ? answer.document?.body : undefined;
       return typeof body === "string" ? body : null;
     } catch {

@@ -33,6 +33,7 @@ function openRequest(payload: unknown): DocumentName {
     id: textField(payload, "id"),
     pathHint: textField(payload, "pathHint"),
     sourcePath: textField(payload, "sourcePath"),
+    workspace: textField(payload, "workspace"),
     project: textField(payload, "project"),
   };
 }

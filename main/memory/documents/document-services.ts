@@ -1,6 +1,5 @@
-import { join } from "node:path";
-import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../../services";
+import { documentPlaces } from "../engine/memory-workspaces";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
 import { createMemoryGraphSession, type MemoryGraphSessions } from "./graph-session";
@@ -53,20 +52,9 @@ export function createMemoryDocumentServices(
     );
   const localMemory = () => later().localMemory();
 
-  /**
-   * The engine names the shared documents by where Vantor expects them. The user may keep them
-   * elsewhere.
-   */
-  function realPath(path: string) {
-    const expected = join(userDataRoot, ".vantor", "/");
-    return path.startsWith(expected)
-      ? join(vantorRootFor(userDataRoot), path.slice(expected.length))
-      : path;
-  }
-
   const indexedSources = () =>
     later().memoryLooks.share("documents", async () =>
-      loadIndexedMemorySources(await localMemory(), realPath),
+      loadIndexedMemorySources(await localMemory(), { placeOf: documentPlaces(userDataRoot) }),
     );
 
   async function hostedMemory() {

@@ -61,7 +61,8 @@ function stage({ files = {}, index, hosted, isSilent, engineStart }: Stage) {
       },
     };
   };
-  const indexedSources = async () => loadIndexedMemorySources(await localMemory());
+  const indexedSources = async () =>
+    loadIndexedMemorySources(await localMemory(), { placeOf: join });
   const input: MemoryBrowseInput = {
     focusedProject: async () => ({ id: "1", path: join(folder, "work/app") }),
     scanMemoryDocuments,
@@ -229,7 +230,7 @@ test.each([
 ])("finds the document of the graph's node %j", async (sourcePath, expected) => {
   const files = { "data/.vantor/handoff/app/ba.md": "ba", "data/.vantor/handoff/app/a.md": "a" };
   const { read } = stage({ files });
-  const request = { id: "graph:1", sourcePath, pathHint: "", project: "app" };
+  const request = { id: "graph:1", sourcePath, pathHint: "", workspace: "", project: "app" };
   expect(await read(request)).toBe(expected);
   expect(await read({ ...request, project: "other" })).toBeNull();
 });
@@ -241,7 +242,7 @@ test("shows a long document up to the limit", async () => {
     "data/.vantor/handoff/app/longer.md": `${whole}b`,
   };
   const { read } = stage({ files });
-  const request = { id: "graph:1", pathHint: "", project: "" };
+  const request = { id: "graph:1", pathHint: "", workspace: "", project: "" };
   expect(await read({ ...request, sourcePath: "whole.md" })).toBe(whole);
   expect(await read({ ...request, sourcePath: "longer.md" })).toBe(`${whole}\n\n…`);
 });

@@ -90,6 +90,7 @@ function toObject(source: MemorySource): MemoryObject {
     origin,
     displayPath: isShared ? SHARED_MEMORY_PATH : displayPath(source.place),
     sourcePath: source.path,
+    workspace: source.workspace,
     onDisk,
     stale: source.stale || status === "stale" || status === "superseded",
     status,

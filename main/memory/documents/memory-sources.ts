@@ -1,8 +1,8 @@
-import { isAbsolute } from "node:path";
 import type { HostedMemoryCandidate } from "../../../common/account";
 import { isPlainObject } from "../../../common/checks";
 import { comparablePath, type MemoryOrigin } from "../../../common/memory-documents";
 import type { LocalMemory } from "../engine/local-memory";
+import type { DocumentPlaces } from "../engine/memory-workspaces";
 import type { ScannedMemoryDocument } from "./document-scan";
 
 /** A document as the disk, the engine's index or the hosted memory tells of it. */
@@ -11,6 +11,8 @@ export interface MemorySource {
   path: string;
   /** Where it lies, or lay before it was archived. The engine's own paths begin at a workspace. */
   place: string;
+  /** The root of the workspace whose index holds it; empty for what another has told of. */
+  workspace: string;
   project: string;
   kind: string;
   title: string;
@@ -26,27 +28,35 @@ export interface MemorySource {
 
 const NOT_HOSTED = { hostedId: "", stale: false, status: "" };
 
-export function sourceDocument(document: ScannedMemoryDocument): MemorySource {
-  return { ...document, place: document.path, onDisk: true, ...NOT_HOSTED };
+interface IndexReading {
+  placeOf: DocumentPlaces;
+  /** Told why some are missing. */
+  onFailure?(message: string): void;
 }
 
-/** Everything that the engine's index holds, of all projects. `realPath` follows the one known link. */
+export function sourceDocument(document: ScannedMemoryDocument): MemorySource {
+  return { ...document, place: document.path, workspace: "", onDisk: true, ...NOT_HOSTED };
+}
+
+/** Everything that the engine's index holds, of all projects. */
 export async function loadIndexedMemorySources(
   memory: Pick<LocalMemory, "projects" | "documents">,
-  realPath = (path: string) => path,
+  { placeOf, onFailure = () => undefined }: IndexReading,
 ): Promise<MemorySource[]> {
-  const { ok, workspaces } = await memory.projects();
-  if (!ok) return [];
+  const { ok, message, workspaces } = await memory.projects();
+  if (!ok) {
+    onFailure(message);
+    return [];
+  }
   const rows = workspaces.flatMap(({ result }) => recordsIn(result?.projects));
   const names = rows.map(({ project }) => project).filter((name) => textOf(name) !== "");
   const sources: MemorySource[] = [];
   for (const name of new Set(names as string[])) {
-    for (const { workspace_root, ok, result } of (await memory.documents(name)).workspaces) {
-      if (!ok) continue;
-      const placeOf = (path: string) =>
-        realPath(isAbsolute(path) ? path : `${workspace_root}/${path}`);
-      const hits = recordsIn(result?.hits).map((row) => indexedMemorySource(row, placeOf));
-      sources.push(...hits.filter((source) => source !== undefined));
+    for (const { workspace_root, result, message } of (await memory.documents(name)).workspaces) {
+      if (message !== undefined) onFailure(message);
+      const hits = recordsIn(result?.hits ?? result?.items);
+      const found = hits.map((row) => indexedMemorySource(row, workspace_root, placeOf));
+      sources.push(...found.filter((source) => source !== undefined));
     }
   }
   return sources;
@@ -54,14 +64,16 @@ export async function loadIndexedMemorySources(
 
 function indexedMemorySource(
   row: Record<string, unknown>,
-  placeOf: (path: string) => string,
+  workspace: string,
+  placeOf: DocumentPlaces,
 ): MemorySource | undefined {
   const path = textOf(row.path).replaceAll("\\", "/");
   const project = textOf(row.project);
   if (path === "" || project === "") return undefined;
   return {
     path,
-    place: placeOf(path),
+    place: placeOf(workspace, path),
+    workspace,
     project,
     kind: textOf(row.kind) || textOf(row.type) || "memory",
     title: textOf(row.title) || path.split("/").at(-1) || path,
@@ -78,6 +90,7 @@ export function hostedSource(candidate: HostedMemoryCandidate): MemorySource {
   return {
     path: "",
     place: "",
+    workspace: "",
     project,
     kind: kind || "memory",
     title: title || id,

@@ -114,12 +114,12 @@ test("a reply that is too long fails those who wait, and no one after them", asy
   expect(await library("other")).toEqual({ ok: true, result: "short" });
 });
 
-test("one that no longer answers is replaced when the user asks again", async () => {
+test("one that no longer answers lets nobody else wait, and is replaced when the user asks again", async () => {
   const { bridge, library, launches } = startBridge({ QUORLE_HANG_ON: "search" });
-  const late = { ok: false, error: "bridge request timed out" };
+  const late = { ok: false, error: "The memory engine does not answer." };
   expect(await library("search", { query: "x", limit: 1 }, 300)).toEqual(late);
   // It may only be busy.
-  expect(await library("counts", {}, 300)).toEqual(late);
+  expect(await library("counts", {}, 3_600_000)).toEqual(late);
   expect(launches).toHaveLength(1);
   bridge.lookAgain();
   expect(await library("counts")).toMatchObject({ ok: true });
@@ -129,7 +129,7 @@ test("one that no longer answers is replaced when the user asks again", async ()
 test.each([
   ["is missing", "", "QUORLE not installed"],
   ["ends at once", "console.error('no model'); process.exit(1)", "exited: code 1: no model"],
-  ["never answers", "setInterval(() => {}, 1000)", "bridge request timed out"],
+  ["never answers", "setInterval(() => {}, 1000)", "does not answer"],
   [
     "refuses",
     `process.stdin.once("data", () => console.log('{"id":1,"error":"no licence"}'))`,

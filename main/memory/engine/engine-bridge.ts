@@ -24,6 +24,8 @@ export type QuorleBridge = ReturnType<typeof createQuorleBridge>;
 const START_LIMIT_MS = 5000;
 /** Looking for an engine that isn't there takes time, and windows ask every few seconds. */
 const FAILED_START_MS = 60_000;
+/** An engine that has let somebody wait in vain is asked again after this time. */
+const SILENT_MS = 60_000;
 /** In UTF-16 units. */
 const MAX_LINE_LENGTH = 4 * 1024 * 1024;
 const MAX_ERROR_LENGTH = 240;
@@ -47,8 +49,8 @@ export function createQuorleBridge(input: BridgeInput) {
   let engine: LineProcess | undefined;
   let starting: Promise<BridgeReply> | undefined;
   let failedStart: { at: number; searchPath: string | undefined; reply: BridgeReply } | undefined;
-  /** It has let a request wait for too long, and said nothing since. */
-  let isSilent = false;
+  /** When it let a request wait for too long. It has said nothing since. */
+  let silentSince: number | undefined;
   let isStopped = false;
 
   function failAll(error: string) {
@@ -56,7 +58,7 @@ export function createQuorleBridge(input: BridgeInput) {
   }
 
   function takeLine(line: string) {
-    isSilent = false;
+    silentSince = undefined;
     const reply = parsedObject(line);
     const settle = reply && waiting.get(Math.trunc(Number(reply.id)));
     if (!settle) return;
@@ -71,8 +73,8 @@ export function createQuorleBridge(input: BridgeInput) {
     nextId += 1;
     return new Promise((resolve) => {
       const limit = setTimeout(() => {
-        isSilent = true;
-        settle({ ok: false, error: "bridge request timed out" });
+        silentSince = performance.now();
+        settle(SILENT);
       }, timeoutMs);
       function settle(reply: BridgeReply) {
         clearTimeout(limit);
@@ -98,7 +100,7 @@ export function createQuorleBridge(input: BridgeInput) {
     });
     if (own.pid === undefined) return { ok: false, error: (await own.ended).errorText };
     engine = own;
-    isSilent = false;
+    silentSince = undefined;
     void own.ended.then((end) => {
       if (engine !== own) return;
       engine = undefined;
@@ -134,7 +136,10 @@ export function createQuorleBridge(input: BridgeInput) {
 
   async function request(method: string, params: Fields, timeoutMs: number): Promise<BridgeReply> {
     const started = await ensureStarted();
-    return started.ok ? ask(method, params, timeoutMs) : started;
+    if (!started.ok) return started;
+    // Many requests come in a row, and each would wait for as long.
+    const isSilent = silentSince !== undefined && performance.now() - silentSince < SILENT_MS;
+    return isSilent ? SILENT : ask(method, params, timeoutMs);
   }
 
   return {
@@ -151,7 +156,7 @@ export function createQuorleBridge(input: BridgeInput) {
     /** The user has asked: an engine that was missing a moment ago may be there now. */
     lookAgain() {
       failedStart = undefined;
-      if (isSilent) endEngine("bridge stopped");
+      if (silentSince !== undefined) endEngine("bridge stopped");
     },
     /** For good: whoever asks later gets no engine. */
     stop() {
@@ -162,6 +167,7 @@ export function createQuorleBridge(input: BridgeInput) {
 }
 
 const STOPPED: BridgeReply = { ok: false, error: "bridge stopped" };
+const SILENT: BridgeReply = { ok: false, error: "The memory engine does not answer." };
 
 function exitText({ code, signal, errorText }: LineProcessEnd, launch: string): string {
   const parts = ["bridge process exited"];

@@ -43,8 +43,8 @@ export function registerMemoryEngineRequests(services: Services): void {
   handle(MEMORY_ARCHIVE_EXECUTE_CHANNEL, readArchiveRequest, ({ project, paths }) =>
     memoryArchive.execute(project, paths),
   );
-  handle(MEMORY_RESTORE_CHANNEL, readArchiveRequest, ({ project, path }) =>
-    memoryArchive.restore(project, path),
+  handle(MEMORY_RESTORE_CHANNEL, readArchiveRequest, ({ project, path, workspace }) =>
+    memoryArchive.restore(project, path, workspace),
   );
 }
 
@@ -54,10 +54,11 @@ const parseGraphRequest = payload("Rejected Memory graph request", {
 
 /** Refuses nothing: what is missing or wrong counts as empty, and the answer says so. */
 function readArchiveRequest(value: unknown) {
-  const { project, path, paths } = isPlainObject(value) ? value : {};
+  const { project, path, paths, workspace } = isPlainObject(value) ? value : {};
   return {
     project: isString(project) ? project.trim() : "",
     path: isString(path) ? path.trim() : "",
+    workspace: isString(workspace) ? workspace : "",
     paths: Array.isArray(paths) ? paths.filter(isString) : [],
   };
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { makePrivateFolder } from "../../../base/atomic-file";
 import type { QuorleProbe } from "../../../common/memory-engine";
+import { listFiles } from "../../agent/documents/app-tree-files";
 import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import { resourcesFolder } from "../../core/build-facts";
 import type { ReadyServices, Services } from "../../services";
@@ -14,7 +15,9 @@ import { createMemoryForPrompts } from "./memory-for-prompts";
 import { createMemoryIndex, type MemoryIndex } from "./memory-index";
 import { createMemorySurface, type MemorySurfaces } from "./memory-surface";
 import { createMemoryTools } from "./memory-tools";
-import { memoryWorkspaces } from "./memory-workspaces";
+import { documentPlaces, type MemoryWorkspace, memoryWorkspaces } from "./memory-workspaces";
+import { createRestoredDocuments } from "./restored-documents";
+import { renameReturnedFiles } from "./returned-files";
 import { createSettle } from "./settle";
 import { createSharedLooks, type SharedLooks } from "./shared-looks";
 
@@ -43,6 +46,8 @@ export function createMemoryEngineServices(
   const account = () => later().requireAccount();
   const memoryLooks = createSharedLooks();
   const workFolder = join(userDataRoot, "memory-engine");
+  const placeOf = documentPlaces(userDataRoot);
+  const restored = createRestoredDocuments(userDataRoot);
 
   const bridge = createQuorleBridge({
     workFolder,
@@ -60,6 +65,9 @@ export function createMemoryEngineServices(
     return bridge;
   }
 
+  const memoryOver = (started: QuorleBridge, workspaces: readonly MemoryWorkspace[]) =>
+    createLocalMemory(started, workspaces, (root) => renameReturnedFiles(started, root, placeOf));
+
   async function localMemory(): Promise<LocalMemory> {
     const started = await engine();
     const workspaces = memoryWorkspaces({
@@ -67,7 +75,7 @@ export function createMemoryEngineServices(
       sharedRoot: vantorRootFor(userDataRoot),
       memoryRoots: await later().memoryRoots(),
     });
-    return createLocalMemory(started, workspaces);
+    return memoryOver(started, workspaces);
   }
 
   async function isRemoteOn(): Promise<boolean> {
@@ -94,11 +102,19 @@ export function createMemoryEngineServices(
     accountName: async () => (await statusStripSources.accountName?.()) ?? null,
   });
 
+  /** While the hosted memory is used, only what it has already. */
+  async function handoffsToArchive(): Promise<readonly string[] | undefined> {
+    const isRemote = await isRemoteOn().catch(() => false);
+    const synced = isRemote ? await later().hostedSync.syncedMemoryPaths() : undefined;
+    const staying = await restored.untouched();
+    if (staying.length === 0) return synced;
+    const handoffs = synced ?? (await listFiles(join(vantorRootFor(userDataRoot), "handoff")));
+    return handoffs.filter((path) => !staying.includes(path));
+  }
+
   const settle = createSettle({
-    engine,
-    userDataRoot,
-    remoteSyncedPaths: async () =>
-      (await isRemoteOn().catch(() => false)) ? later().hostedSync.syncedMemoryPaths() : undefined,
+    sharedMemory: async () => memoryOver(await engine(), [{ root: userDataRoot, readWrite: true }]),
+    handoffsToArchive,
     onChange: memoryLooks.forget,
   });
 
@@ -113,7 +129,13 @@ export function createMemoryEngineServices(
     localMemory,
     memoryLooks,
     memoryIndex,
-    memoryArchive: createMemoryArchive({ localMemory, onChange: memoryLooks.forget }),
+    memoryArchive: createMemoryArchive({
+      localMemory,
+      placeOf,
+      restored,
+      lookAgain: bridge.lookAgain,
+      onChange: memoryLooks.forget,
+    }),
     memorySurface,
     agentMemoryTool: createMemoryTools({ engine, userDataRoot }),
     probeMemoryEngine: runProbe,

@@ -1,12 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
 import { temporaryFolder } from "../../../test/temporary-folder";
-import { loadIndexedMemorySources } from "../documents/memory-sources";
 import type { BridgeReply } from "./engine-bridge";
 import { countsByKind, createLocalMemory, indexTotals } from "./local-memory";
-import { createMemoryArchive } from "./memory-archive";
 import { memoryWorkspaces } from "./memory-workspaces";
 
 const writable = (root: string) => ({ root, readWrite: true });
@@ -63,65 +60,6 @@ test("asks a workspace only for projects that it has named", async () => {
   expect(library).toHaveBeenCalledTimes(1);
 });
 
-test("archives what was confirmed and nothing else, and brings it back", async () => {
-  const { at, indexed, memory } = threeProjects();
-  await indexed.index();
-  const archive = createMemoryArchive({ localMemory: async () => memory, onChange() {} });
-  const path = ".vantor/handoff/app/old.md";
-  // The project that was never indexed keeps nothing from being archived.
-  expect(await archive.preview("app")).toEqual({ ok: true, paths: [path], message: "" });
-  expect(await archive.execute("app", [])).toMatchObject({ ok: false, changed: false });
-  const other = await archive.execute("app", [".vantor/handoff/app/other.md"]);
-  expect(other).toMatchObject({ ok: false, changed: true, paths: [path] });
-  expect(existsSync(at(`app/${path}`))).toBe(true);
-
-  expect(await archive.execute("app", [`/${path}`.replaceAll("/", "\\")])).toMatchObject({
-    ok: true,
-  });
-  expect(existsSync(at(`app/${path}`))).toBe(false);
-  expect(await memory.get(path, "app")).toMatchObject({ document: { storage: "db_only" } });
-  expect(await archive.restore("site", path)).toMatchObject({ ok: false });
-  expect(await archive.restore("app", path)).toEqual({ ok: true, message: "" });
-  expect(readFileSync(at(`app/${path}`), "utf8")).toBe("# Old work\nabout fonts");
-  const message = "Only archived documents can be restored.";
-  expect(await archive.restore("app", path)).toEqual({ ok: false, message });
-});
-
-test("what was archived of a project that is no longer open is listed and can be restored", async () => {
-  const userDataRoot = temporaryFolder();
-  const path = ".vantor/handoff/closed/old.md";
-  writeOldDocuments(userDataRoot, { [path]: "# Old work" });
-  const sharedRoot = join(userDataRoot, ".vantor");
-  const workspaces = memoryWorkspaces({ userDataRoot, sharedRoot, memoryRoots: [sharedRoot] });
-  const memory = createLocalMemory(startEngine(), workspaces);
-  await memory.index();
-  await memory.archiveExecute("closed");
-  expect(existsSync(join(userDataRoot, path))).toBe(false);
-  expect(await loadIndexedMemorySources(memory)).toMatchObject([{ path, origin: "archived" }]);
-  expect(await memory.restore(path, "closed")).toMatchObject({ ok: true });
-});
-
-test("an engine that dies while it archives loses no document, and is not said to have done it", async () => {
-  const { at, indexed, memory } = threeProjects({ QUORLE_CRASH_ON: "archive_execute" });
-  await indexed.index();
-  const archive = createMemoryArchive({ localMemory: async () => memory, onChange() {} });
-  const { paths } = await archive.preview("app");
-  const { ok, message } = await archive.execute("app", paths);
-  expect({ ok, message }).toEqual({
-    ok: false,
-    message: "bridge process exited: code 3: engine crashed on purpose",
-  });
-  expect(existsSync(at("app/.vantor/handoff/app/old.md"))).toBe(true);
-  expect(await memory.get(paths[0] ?? "", "app")).toMatchObject({ ok: true });
-});
-
-test("says why nothing can be archived where nothing was ever indexed", async () => {
-  const { memory } = threeProjects();
-  const archive = createMemoryArchive({ localMemory: async () => memory, onChange() {} });
-  const message = "no local index";
-  expect(await archive.preview("app")).toEqual({ ok: false, paths: [], message });
-});
-
 /** The engine's answer for each workspace in turn. */
 function answering(...replies: (object | string)[]) {
   const left = replies.map(
@@ -148,6 +86,22 @@ test.each<[string, (object | string)[], boolean]>([
   ["nobody has it", ["document not found", "outside the requested project"], false],
 ])("a document counts as restored or not: %s", async (_case, replies, ok) => {
   expect((await answering(...replies).restore("a/b.md", "app")).ok).toBe(ok);
+});
+
+test("asks for the newest documents where the list of all is too long to be read", async () => {
+  const { root, result } = { root: "/0", result: { items: [{ path: "a" }] } };
+  const library = vi.fn(
+    async ({ operation }: { operation: string }): Promise<BridgeReply> =>
+      operation === "recent"
+        ? { ok: true, result }
+        : { ok: false, error: "bridge decoder overflow" },
+  );
+  const { workspaces } = await createLocalMemory({ library }, [writable(root)]).documents("app");
+  expect(workspaces).toEqual([{ workspace_root: root, ok: true, result }]);
+  expect(library).toHaveBeenLastCalledWith(
+    expect.objectContaining({ project: "app", limit: 1500 }),
+    expect.anything(),
+  );
 });
 
 test("a document that two workspaces know comes once, and nonsense not at all", async () => {

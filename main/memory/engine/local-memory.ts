@@ -1,6 +1,6 @@
 import { isPlainObject, isString } from "../../../common/checks";
 import type { LocalIndexTotals } from "../../../common/memory-engine";
-import type { QuorleBridge } from "./engine-bridge";
+import type { BridgeReply, QuorleBridge } from "./engine-bridge";
 import type { MemoryWorkspace } from "./memory-workspaces";
 
 type Fields = Record<string, unknown>;
@@ -28,34 +28,64 @@ interface Reach {
   writes?: boolean;
   /** Only what belongs to this project; empty for all. */
   project?: string;
+  /** Only the workspace with this root: two may have documents of one name. Empty for all. */
+  workspace?: string;
   /** Leaves out workspaces that have nothing to say. */
   asks?(workspace: MemoryWorkspace): boolean;
+  /** Done before each workspace is asked. Where it fails, the engine isn't. */
+  prepare?(workspaceRoot: string): Promise<void>;
+  /** Asked where the first question comes to nothing. */
+  otherwise?: { operation: string } & Fields;
+}
+
+/** A document that the engine archives, or would. */
+export interface ArchivedPath {
+  workspace: string;
+  /** As the engine names it. */
+  path: string;
+}
+
+interface ArchiveReach {
+  /** Only this one; empty for all. */
+  workspace?: string;
+  /** The real paths of the handoffs that may go; all when left out. */
+  handoffs?: readonly string[];
 }
 
 /** An index run of a large workspace takes its time. */
-export const REQUEST_MS = 120_000;
+const REQUEST_MS = 120_000;
 /** What is still being worked on stays on the disk. */
 const ARCHIVE_FIELDS = { older_than_hours: 24, kinds: ["handoff", "revision"] };
+/** The newest documents, for where the answer with all of them is too long to be read. */
+const NEWEST = { operation: "recent", hours: 20 * 365 * 24, limit: 1500 };
 const NOT_INDEXED = "no local index";
+
+/** Why a workspace has nothing to tell yet. */
+export const isNotIndexed = (message: string) => message.includes(NOT_INDEXED);
 
 export type LocalMemory = ReturnType<typeof createLocalMemory>;
 
-/** The engine's index over several workspaces, which it is asked for one after the other. */
+/**
+ * The engine's index over several workspaces, which it is asked for one after the other.
+ * `keepApart` is done before the engine puts one text in the place of another.
+ */
 export function createLocalMemory(
   bridge: Pick<QuorleBridge, "library">,
   workspaces: readonly MemoryWorkspace[],
+  keepApart: (workspaceRoot: string) => Promise<void> = async () => undefined,
 ) {
   /** The projects that each workspace has told of. */
   const named = new Map<string, Set<unknown>>();
 
   async function ask(operation: string, fields: Fields = {}, reach: Reach = {}) {
-    const { writes = false, project = "", asks = () => true } = reach;
+    const { writes = false, project = "", workspace: only = "", asks = () => true } = reach;
     const rows: LibraryWorkspaceRow[] = [];
     for (const workspace of workspaces) {
       const { root: workspace_root, readWrite } = workspace;
-      if ((writes && !readWrite) || !asks(workspace)) continue;
-      const place = { operation, source: "local", workspace_root, ...(project && { project }) };
-      const reply = await bridge.library({ ...fields, ...place }, REQUEST_MS);
+      const isMeant = only === "" || only === workspace_root;
+      if (!isMeant || (writes && !readWrite) || !asks(workspace)) continue;
+      const place = { source: "local", workspace_root, ...(project && { project }) };
+      const reply = await replyTo({ ...fields, operation, ...place }, reach);
       rows.push(
         reply.ok
           ? { workspace_root, ok: true, result: isPlainObject(reply.result) ? reply.result : {} }
@@ -69,20 +99,42 @@ export function createLocalMemory(
     return { ok: rows.some(({ ok }) => ok), operation, workspaces: rows, message };
   }
 
-  async function archive(operation: string, list: string, project: string) {
-    const result = await ask(operation, ARCHIVE_FIELDS, { writes: true, project });
+  async function replyTo(
+    request: { operation: string; workspace_root: string },
+    { prepare, otherwise }: Reach,
+  ): Promise<BridgeReply> {
+    try {
+      await prepare?.(request.workspace_root);
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
+    const reply = await bridge.library(request, REQUEST_MS);
+    if (reply.ok || !otherwise) return reply;
+    return bridge.library({ ...request, ...otherwise }, REQUEST_MS);
+  }
+
+  async function archive(operation: string, list: string, project: string, reach: ArchiveReach) {
+    const { workspace = "", handoffs } = reach;
+    const fields = { ...ARCHIVE_FIELDS, ...(handoffs && { remote_synced_paths: handoffs }) };
+    const result = await ask(operation, fields, { writes: true, project, workspace });
     // A project that was never indexed has nothing to archive, and must not keep others from it.
-    const indexed = result.workspaces.filter(({ message }) => !message?.includes(NOT_INDEXED));
-    const ok = indexed.length > 0 && indexed.every((row) => row.ok);
-    const message = indexed.length > 0 ? problems(indexed) : result.message;
-    const paths = answers(result).flatMap((answer) => listIn(record(answer.archive), list));
-    const named = paths.filter(isString).filter((path) => path.trim() !== "");
-    return { ...result, ok, message, paths: ok ? [...new Set(named.map(withSlashes))].sort() : [] };
+    const indexed = result.workspaces.filter(({ message = "" }) => !isNotIndexed(message));
+    const documents = indexed.flatMap(({ workspace_root, result: answer }): ArchivedPath[] =>
+      listIn(record(answer?.archive), list)
+        .filter(isString)
+        .filter((path) => path.trim() !== "")
+        .map((path) => ({ workspace: workspace_root, path: withSlashes(path) })),
+    );
+    return {
+      ok: indexed.length > 0 && indexed.every((row) => row.ok),
+      message: indexed.length > 0 ? problems(indexed) : result.message,
+      documents,
+    };
   }
 
   return {
     status: () => ask("counts"),
-    index: () => ask("index", {}, { writes: true }),
+    index: () => ask("index", {}, { writes: true, prepare: keepApart }),
 
     async search(query: string, project: string, limit: number) {
       const result = await ask("search", { query, limit }, { project });
@@ -92,8 +144,8 @@ export function createLocalMemory(
       const result = await ask("recent", { hours, limit }, { project });
       return { ...result, items: firstRows(answers(result), ["items", "hits"], limit) };
     },
-    async get(path: string, project: string) {
-      const result = await ask("get", { path }, { project });
+    async get(path: string, project: string, workspace = "") {
+      const result = await ask("get", { path }, { project, workspace });
       const document = answers(result)
         .map((answer) => answer.document)
         .find(isPlainObject);
@@ -111,15 +163,37 @@ export function createLocalMemory(
       }
       return result;
     },
-    /** Each answer holds `hits`. A workspace is not asked for projects that it hasn't told of. */
+    /**
+     * Each answer holds `hits`, or the newest as `items`. A workspace is not asked for projects that
+     * it hasn't told of.
+     */
     documents: (project: string) =>
-      ask("documents", {}, { project, asks: ({ root }) => named.get(root)?.has(project) ?? true }),
+      ask(
+        "documents",
+        {},
+        {
+          project,
+          asks: ({ root }) => named.get(root)?.has(project) ?? true,
+          otherwise: NEWEST,
+        },
+      ),
 
     /** What `archiveExecute` would remove from the disk now. */
-    archivePreview: (project: string) => archive("archive_preview", "would_prune", project),
-    archiveExecute: (project: string) => archive("archive_execute", "pruned", project),
-    async restore(path: string, project: string) {
-      const result = await ask("restore", { path }, { writes: true, project });
+    archivePreview: (project: string, reach: ArchiveReach = {}) =>
+      archive("archive_preview", "would_prune", project, reach),
+    archiveExecute: (project: string, reach: ArchiveReach = {}) =>
+      archive("archive_execute", "pruned", project, reach),
+    /** Without being asked: the handoffs that are at rest, and the plans that are done. */
+    archiveQuiet: (quietMinutes: number, handoffs: readonly string[] | undefined) =>
+      ask("archive_execute", {
+        immediate: true,
+        kinds: ["handoff", "plan"],
+        quiet_minutes: quietMinutes,
+        ...(handoffs && { remote_synced_paths: handoffs }),
+      }),
+    async restore(path: string, project: string, workspace = "") {
+      const reach = { writes: true, project, workspace, prepare: keepApart };
+      const result = await ask("restore", { path }, reach);
       return { ...result, ok: isRestored(path, result.workspaces) };
     },
 

@@ -1,32 +1,95 @@
+import { dirname } from "node:path";
 import { isSamePathList } from "../../../common/memory-documents";
 import type {
   MemoryArchivePreview,
   MemoryArchiveResult,
   MemoryRestoreResult,
 } from "../../../common/memory-engine";
+import { trackedFiles } from "../../git/tracked-files";
 import { engineFailure } from "./engine-text";
-import type { LocalMemory } from "./local-memory";
+import type { ArchivedPath, LocalMemory } from "./local-memory";
+import type { DocumentPlaces } from "./memory-workspaces";
+import type { RestoredDocuments } from "./restored-documents";
 
 interface MemoryArchiveInput {
   /** Fails with why there is no engine. */
   localMemory(): Promise<
-    Pick<LocalMemory, "archivePreview" | "archiveExecute" | "get" | "restore">
+    Pick<LocalMemory, "index" | "archivePreview" | "archiveExecute" | "get" | "restore">
   >;
+  placeOf: DocumentPlaces;
+  restored: Pick<RestoredDocuments, "whileRestoring">;
+  /** The user has asked: an engine that was silent a moment ago may answer now. */
+  lookAgain(): void;
   /** The engine's index holds other documents now. */
   onChange(): void;
+}
+
+/** What may be archived of one workspace. */
+interface Batch {
+  workspace: string;
+  /** Real paths. */
+  places: string[];
+  /** The engine has to be told which, since others stay. */
+  isPart: boolean;
 }
 
 export type MemoryArchive = ReturnType<typeof createMemoryArchive>;
 
 /** Moves documents from the disk into the engine's index and back, as the user has confirmed. */
-export function createMemoryArchive({ localMemory, onChange }: MemoryArchiveInput) {
+export function createMemoryArchive(input: MemoryArchiveInput) {
+  const { localMemory, placeOf, restored, lookAgain, onChange } = input;
+  const placesOf = (documents: readonly ArchivedPath[]) =>
+    documents.map(({ workspace, path }) => placeOf(workspace, path));
+
+  /**
+   * The engine keeps the text of its last index run, and removes the file: so it reads all files again
+   * first.
+   */
+  async function findBatches(project: string): Promise<Batch[]> {
+    const memory = await localMemory();
+    const index = await memory.index();
+    if (!index.ok) throw new Error(index.message);
+    const { ok, message, documents } = await memory.archivePreview(project);
+    if (!ok) throw new Error(message || "Archive preview failed.");
+    const batches: Batch[] = [];
+    for (const { workspace_root: workspace, ok, message } of index.workspaces) {
+      const found = documents.filter((document) => document.workspace === workspace);
+      if (found.length === 0) continue;
+      if (!ok) throw new Error(message);
+      const batch = await untrackedBatch(memory, project, workspace, placesOf(found));
+      if (batch) batches.push(batch);
+    }
+    return batches;
+  }
+
+  /** What a team keeps in git would be deleted for all with the next commit. */
+  async function untrackedBatch(
+    memory: Pick<LocalMemory, "archivePreview">,
+    project: string,
+    workspace: string,
+    all: string[],
+  ): Promise<Batch | undefined> {
+    const places = await withoutTracked(all);
+    if (places.length === 0) return undefined;
+    const isPart = places.length < all.length;
+    if (isPart) {
+      const reach = { workspace, handoffs: places };
+      const { documents } = await memory.archivePreview(project, reach);
+      // It takes a list of handoffs alone, and other documents would go all the same.
+      if (!isSamePathList(placesOf(documents), places)) return undefined;
+    }
+    return { workspace, places, isPart };
+  }
+
   async function preview(project: string): Promise<MemoryArchivePreview> {
     if (project === "") return refused("Archive failed: no project selected.");
+    lookAgain();
     try {
-      const { ok, paths, message } = await (await localMemory()).archivePreview(project);
-      return ok ? { ok, paths, message: "" } : refused(message || "Archive preview failed.");
+      return { ok: true, paths: pathsOf(await findBatches(project)), message: "" };
     } catch (error) {
       return refused(error);
+    } finally {
+      onChange();
     }
   }
 
@@ -34,17 +97,16 @@ export function createMemoryArchive({ localMemory, onChange }: MemoryArchiveInpu
     if (project === "" || confirmed.length === 0) {
       return { ...refused("Archive failed: nothing was confirmed."), changed: false };
     }
-    const fresh = await preview(project);
-    if (!fresh.ok) return { ...fresh, changed: false };
-    if (!isSamePathList(fresh.paths, confirmed)) {
-      const message = "The archive preview changed. Confirm the updated list.";
-      return { ok: false, changed: true, paths: fresh.paths, message };
-    }
     try {
-      const { ok, paths, message } = await (await localMemory()).archiveExecute(project);
-      if (ok && isSamePathList(paths, confirmed)) return { ok, changed: false, paths, message: "" };
-      const failure = engineFailure(ok ? "" : message, "Archive failed.");
-      return { ok: false, changed: false, paths, message: failure };
+      const batches = await findBatches(project);
+      const fresh = pathsOf(batches);
+      if (!isSamePathList(fresh, confirmed)) {
+        const message = "The archive preview changed. Confirm the updated list.";
+        return { ok: false, changed: true, paths: fresh, message };
+      }
+      const paths = await archive(project, batches);
+      const ok = isSamePathList(paths, confirmed);
+      return { ok, changed: false, paths, message: ok ? "" : "Archive failed." };
     } catch (error) {
       const message = engineFailure(error, "Archive failed.");
       return { ok: false, changed: false, paths: [], message };
@@ -53,19 +115,38 @@ export function createMemoryArchive({ localMemory, onChange }: MemoryArchiveInpu
     }
   }
 
-  async function restore(project: string, path: string): Promise<MemoryRestoreResult> {
-    if (project === "" || path === "") {
+  async function archive(project: string, batches: readonly Batch[]): Promise<string[]> {
+    const memory = await localMemory();
+    const paths: string[] = [];
+    for (const { workspace, places, isPart } of batches) {
+      const reach = { workspace, ...(isPart && { handoffs: places }) };
+      const { ok, message, documents } = await memory.archiveExecute(project, reach);
+      if (!ok) throw new Error(message);
+      paths.push(...placesOf(documents));
+    }
+    return paths;
+  }
+
+  /** `workspace` is the one whose index holds the document. */
+  async function restore(
+    project: string,
+    path: string,
+    workspace: string,
+  ): Promise<MemoryRestoreResult> {
+    if ([project, path, workspace].includes("")) {
       return { ok: false, message: "Restore failed: no archived document was selected." };
     }
     try {
       const memory = await localMemory();
-      const { ok, document } = await memory.get(path, project);
+      const { ok, document } = await memory.get(path, project, workspace);
       if (!ok || document?.storage !== "db_only") {
         return { ok: false, message: "Only archived documents can be restored." };
       }
-      const restored = await memory.restore(path, project);
-      if (restored.ok) return { ok: true, message: "" };
-      return { ok: false, message: engineFailure(restored.message, "Restore failed.") };
+      const answer = await restored.whileRestoring(placeOf(workspace, path), () =>
+        memory.restore(path, project, workspace),
+      );
+      if (answer.ok) return { ok: true, message: "" };
+      return { ok: false, message: engineFailure(answer.message, "Restore failed.") };
     } catch (error) {
       return { ok: false, message: engineFailure(error, "Restore failed.") };
     } finally {
@@ -74,6 +155,17 @@ export function createMemoryArchive({ localMemory, onChange }: MemoryArchiveInpu
   }
 
   return { preview, execute, restore };
+}
+
+const pathsOf = (batches: readonly Batch[]) => batches.flatMap(({ places }) => places).sort();
+
+/** Where git can't be asked, nobody knows what it tracks, and all stays. */
+async function withoutTracked(places: readonly string[]): Promise<string[]> {
+  const folders = [...new Set(places.map(dirname))];
+  const tracked = await Promise.all(
+    folders.map((folder) => trackedFiles(folder).catch(() => undefined)),
+  );
+  return places.filter((place) => tracked[folders.indexOf(dirname(place))]?.has(place) === false);
 }
 
 function refused(reason: unknown): MemoryArchivePreview {

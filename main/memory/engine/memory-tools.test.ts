@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import type { BridgeReply } from "./engine-bridge";
+import { createLocalMemory } from "./local-memory";
 import { createMemoryTools } from "./memory-tools";
 import { createSettle } from "./settle";
 
@@ -24,9 +25,12 @@ test("an agent takes up a handoff that has left the disk, and learns nothing of 
   const bridge = startEngine();
   const userDataRoot = at("data");
   await new Promise<void>((done) => {
-    const remoteSyncedPaths = async () => undefined;
-    const engine = async () => bridge;
-    const settle = createSettle({ engine, userDataRoot, remoteSyncedPaths, onChange: done });
+    const shared = createLocalMemory(bridge, [{ root: userDataRoot, readWrite: true }]);
+    const settle = createSettle({
+      sharedMemory: async () => shared,
+      handoffsToArchive: async () => undefined,
+      onChange: done,
+    });
     settle.schedule();
   });
   expect(existsSync(at("data/.vantor/handoff/app/monday.md"))).toBe(false);

@@ -1,4 +1,5 @@
-import { basename, dirname } from "node:path";
+import { basename, dirname, isAbsolute, join } from "node:path";
+import { vantorRootFor } from "../../agent/documents/vantor-folder";
 
 /** A folder whose documents the engine keeps an index of. */
 export interface MemoryWorkspace {
@@ -29,4 +30,21 @@ export function memoryWorkspaces(input: WorkspaceInput): MemoryWorkspace[] {
     folder === sharedRoot ? userDataRoot : workspaceRootOf(folder),
   );
   return [...new Set(roots)].map((root) => ({ root, readWrite: true }));
+}
+
+/** Where a document lies that the engine names by a path in one of its workspaces. */
+export type DocumentPlaces = (workspaceRoot: string, path: string) => string;
+
+/**
+ * The engine names the shared documents by where Vantor expects them. The user may keep them
+ * elsewhere: no other link counts.
+ */
+export function documentPlaces(userDataRoot: string): DocumentPlaces {
+  const expected = join(userDataRoot, ".vantor", "/");
+  return (workspaceRoot, path) => {
+    const place = isAbsolute(path) ? path : join(workspaceRoot, path);
+    return place.startsWith(expected)
+      ? join(vantorRootFor(userDataRoot), place.slice(expected.length))
+      : place;
+  };
 }

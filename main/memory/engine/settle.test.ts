@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeReply } from "./engine-bridge";
+import { createLocalMemory } from "./local-memory";
 import { createSettle } from "./settle";
 
 const MINUTE = 60_000;
@@ -9,20 +11,18 @@ afterEach(() => void vi.useRealTimers());
 function start(synced?: string[], engineThere = true) {
   const requests: Record<string, unknown>[] = [];
   const answers: (() => void)[] = [];
+  const library = (request: Record<string, unknown>) => {
+    requests.push(request);
+    return new Promise<BridgeReply>((resolve) => {
+      answers.push(() => resolve({ ok: true, result: {} }));
+    });
+  };
   const settle = createSettle({
-    async engine() {
+    async sharedMemory() {
       if (!engineThere) throw new Error("Memory is off");
-      return {
-        library: (request) => {
-          requests.push(request);
-          return new Promise((resolve) => {
-            answers.push(() => resolve({ ok: true, result: {} }));
-          });
-        },
-      };
+      return createLocalMemory({ library }, [{ root: "/data", readWrite: true }]);
     },
-    userDataRoot: "/data",
-    remoteSyncedPaths: async () => synced,
+    handoffsToArchive: async () => synced,
     onChange() {},
   });
   async function answerAll() {

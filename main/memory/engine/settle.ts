@@ -1,17 +1,12 @@
 import { quietly } from "../../../base/quietly";
 import { createSerialQueue } from "../../../base/serial-queue";
-import type { QuorleBridge } from "./engine-bridge";
-import { REQUEST_MS } from "./local-memory";
+import type { LocalMemory } from "./local-memory";
 
 interface SettleInput {
-  /** Fails while Memory is off or there is no engine. */
-  engine(): Promise<Pick<QuorleBridge, "library">>;
-  userDataRoot: string;
-  /**
-   * What the hosted memory has already: other handoffs stay on the disk. Nothing while it is not
-   * used, and all may go.
-   */
-  remoteSyncedPaths(): Promise<readonly string[] | undefined>;
+  /** The index of the shared documents. Fails while Memory is off or there is no engine. */
+  sharedMemory(): Promise<Pick<LocalMemory, "index" | "archiveQuiet">>;
+  /** The handoffs that may leave the disk, by their real paths; nothing when all may. */
+  handoffsToArchive(): Promise<readonly string[] | undefined>;
   /** The index holds other documents now. */
   onChange(): void;
 }
@@ -26,7 +21,7 @@ const LATER_MS = 11 * 60_000;
  * done from the disk into its index.
  */
 export function createSettle(input: SettleInput) {
-  const { engine, userDataRoot, remoteSyncedPaths, onChange } = input;
+  const { sharedMemory, handoffsToArchive, onChange } = input;
   const inTurn = createSerialQueue();
   let isWaiting = false;
   let timer: NodeJS.Timeout | undefined;
@@ -36,23 +31,13 @@ export function createSettle(input: SettleInput) {
     isWaiting = false;
     if (isStopped) return;
     // No engine is an everyday case.
-    const bridge = await engine().catch(() => undefined);
-    if (!bridge) return;
-    const place = { source: "local", workspace_root: userDataRoot };
-    const indexed = await bridge.library({ operation: "index", ...place }, REQUEST_MS);
-    if (!indexed.ok) throw new Error(indexed.error);
-    const synced = await remoteSyncedPaths();
-    const request = {
-      operation: "archive_execute",
-      ...place,
-      immediate: true,
-      kinds: ["handoff", "plan"],
-      quiet_minutes: QUIET_MINUTES,
-      ...(synced && { remote_synced_paths: synced }),
-    };
-    const archived = await bridge.library(request, REQUEST_MS);
+    const memory = await sharedMemory().catch(() => undefined);
+    if (!memory) return;
+    const indexed = await memory.index();
+    if (!indexed.ok) throw new Error(indexed.message);
+    const archived = await memory.archiveQuiet(QUIET_MINUTES, await handoffsToArchive());
     onChange();
-    if (!archived.ok) throw new Error(archived.error);
+    if (!archived.ok) throw new Error(archived.message);
   }
 
   function settleSoon() {

@@ -201,6 +201,7 @@ class Workspace:
         os.makedirs(os.path.dirname(full), exist_ok=True)
         with open(full, "w", encoding="utf-8") as file:
             file.write(row["body"])
+        os.utime(full, (row["changed"], row["changed"]))
         changed = (os.path.getmtime(full), row["path"])
         self.db.execute("update documents set storage = 'disk', changed = ? where path = ?", changed)
         self.db.commit()

@@ -1,0 +1,196 @@
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
+import { gitProject } from "../../../test/git-project";
+import { temporaryFolder } from "../../../test/temporary-folder";
+import { createDocumentBodies } from "../documents/document-body";
+import { loadIndexedMemorySources } from "../documents/memory-sources";
+import { createLocalMemory } from "./local-memory";
+import { createMemoryArchive } from "./memory-archive";
+import { documentPlaces } from "./memory-workspaces";
+import { createRestoredDocuments } from "./restored-documents";
+import { renameReturnedFiles } from "./returned-files";
+
+const HANDOFF = ".vantor/handoff/app/old.md";
+
+/** Two projects in folders of one name, and one of another, each with a handoff of two days ago. */
+function openArchive(behaviour?: Record<string, string>, others: string[] = []) {
+  const root = realpathSync(temporaryFolder());
+  const at = (path: string) => join(root, path);
+  writeOldDocuments(root, {
+    [`one/app/${HANDOFF}`]: "# Old work\nabout fonts",
+    "site/.vantor/handoff/site/page.md": "# Page\nalso fonts",
+  });
+  const bridge = startEngine(behaviour);
+  const placeOf = documentPlaces(root);
+  const workspaces = [at("one/app"), at("two/app"), at("site"), ...others].map((folder) => ({
+    root: folder,
+    readWrite: true,
+  }));
+  const memory = createLocalMemory(bridge, workspaces, (folder) =>
+    renameReturnedFiles(bridge, folder, placeOf),
+  );
+  const archive = createMemoryArchive({
+    localMemory: async () => memory,
+    placeOf,
+    restored: createRestoredDocuments(root),
+    lookAgain: bridge.lookAgain,
+    onChange() {},
+  });
+  const indexedSources = () => loadIndexedMemorySources(memory, { placeOf });
+  return { root, at, bridge, memory, archive, indexedSources };
+}
+
+test("archives what was confirmed and nothing else, and brings it back", async () => {
+  const { at, archive, memory } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  expect(await archive.preview("app")).toEqual({ ok: true, paths: [place], message: "" });
+  expect(await archive.execute("app", [])).toMatchObject({ ok: false, changed: false });
+  const other = await archive.execute("app", [at("one/app/other.md")]);
+  expect(other).toMatchObject({ ok: false, changed: true, paths: [place] });
+  expect(existsSync(place)).toBe(true);
+
+  expect(await archive.execute("app", [place])).toMatchObject({ ok: true });
+  expect(existsSync(place)).toBe(false);
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "db_only" } });
+  expect(await archive.restore("site", HANDOFF, at("one/app"))).toMatchObject({ ok: false });
+  expect(await archive.restore("app", HANDOFF, at("one/app"))).toEqual({ ok: true, message: "" });
+  expect(readFileSync(place, "utf8")).toBe("# Old work\nabout fonts");
+  const message = "Only archived documents can be restored.";
+  expect(await archive.restore("app", HANDOFF, at("one/app"))).toEqual({ ok: false, message });
+});
+
+test("archives what was written after the last index run, too", async () => {
+  const { root, at, archive, memory } = openArchive();
+  await memory.index();
+  const whole = "# Old work\nabout fonts\n\nThe logout is left to do.";
+  writeOldDocuments(root, { [`one/app/${HANDOFF}`]: whole });
+  const { paths } = await archive.preview("app");
+  const last = `${whole}\n\nAnd the icons.`;
+  writeOldDocuments(root, { [`one/app/${HANDOFF}`]: last });
+  expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
+  expect(existsSync(at(`one/app/${HANDOFF}`))).toBe(false);
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { body: last } });
+});
+
+test("archives nothing that could not be indexed before", async () => {
+  const { at, archive, memory, bridge } = openArchive();
+  const { paths } = await archive.preview("app");
+  const library = bridge.library;
+  vi.spyOn(bridge, "library").mockImplementation(async (request, timeoutMs) =>
+    request.operation === "index" && request.workspace_root === at("one/app")
+      ? { ok: false, error: "database is locked" }
+      : library(request, timeoutMs),
+  );
+  const refused = { ok: false, paths: [], message: "database is locked" };
+  expect(await archive.preview("app")).toEqual(refused);
+  expect(await archive.execute("app", paths)).toEqual({ ...refused, changed: false });
+  expect(existsSync(at(`one/app/${HANDOFF}`))).toBe(true);
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "disk" } });
+  // Others are not kept from it.
+  expect((await archive.preview("site")).paths).toHaveLength(1);
+});
+
+test("an agent that goes on with an archived handoff loses none of it", async () => {
+  const { at, archive, memory, indexedSources } = openArchive();
+  const folder = at("one/app/.vantor/handoff/app");
+  const place = at(`one/app/${HANDOFF}`);
+  const texts = ["# Old work\nabout fonts"];
+  for (const text of ["## i2\nThe login.\n", "## i3\nThe logout.\n"]) {
+    const { paths } = await archive.preview("app");
+    expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
+    appendFileSync(place, text);
+    texts.push(text);
+    await memory.index();
+    writeOldDocuments(folder, { [readdirSync(folder)[0] ?? ""]: text });
+  }
+  expect(readdirSync(folder)).toEqual(["old-3.md"]);
+
+  // What is written meanwhile is not overwritten either.
+  appendFileSync(place, "## i4");
+  expect(await archive.restore("app", HANDOFF, at("one/app"))).toMatchObject({ ok: true });
+  await memory.index();
+  const known = await indexedSources();
+  const bodies = await Promise.all(
+    known.map(async ({ path, project }) => (await memory.get(path, project)).document?.body),
+  );
+  expect(bodies).toEqual(expect.arrayContaining([...texts, "## i4"]));
+});
+
+test("keeps the documents of two projects apart whose folders have one name", async () => {
+  const { root, at, archive, memory, indexedSources } = openArchive();
+  writeOldDocuments(root, { [`two/app/${HANDOFF}`]: "# Other work\nabout icons" });
+  const places = ["one", "two"].map((each) => at(`${each}/app/${HANDOFF}`));
+  expect((await archive.preview("app")).paths).toEqual(places);
+  expect(await archive.execute("app", places.slice(0, 1))).toMatchObject({ changed: true });
+  expect(await archive.execute("app", places)).toMatchObject({ ok: true });
+
+  const read = createDocumentBodies({
+    scanMemoryDocuments: async () => [],
+    localMemory: async () => memory,
+    indexedSources,
+  });
+  const sources = (await indexedSources()).filter(({ project }) => project === "app");
+  for (const { path: sourcePath, workspace, project, title } of sources) {
+    const request = { id: "x", pathHint: "", sourcePath, workspace, project };
+    expect(await read(request)).toContain(title);
+  }
+  expect(await archive.restore("app", HANDOFF, at("two/app"))).toMatchObject({ ok: true });
+  expect(places.map(existsSync)).toEqual([false, true]);
+});
+
+test("leaves alone what git tracks", async () => {
+  const { root: project, git } = gitProject();
+  const { archive } = openArchive({}, [project]);
+  const handoffs = join(project, ".vantor/handoff/project");
+  writeOldDocuments(handoffs, { "team.md": "# Ours" });
+  git("add", "-A");
+  git("commit", "-q", "-m", "Begin");
+  expect(await archive.preview("project")).toEqual({ ok: true, paths: [], message: "" });
+  writeOldDocuments(handoffs, { "mine.md": "# Mine" });
+  const { paths } = await archive.preview("project");
+  expect(paths).toEqual([join(handoffs, "mine.md")]);
+  expect(await archive.execute("project", paths)).toMatchObject({ ok: true });
+  expect(readdirSync(handoffs)).toEqual(["team.md"]);
+});
+
+test("an engine that dies while it archives loses no document, and is not said to have done it", async () => {
+  const { at, archive, memory } = openArchive({ QUORLE_CRASH_ON: "archive_execute" });
+  const { paths } = await archive.preview("app");
+  const { ok, message } = await archive.execute("app", paths);
+  expect({ ok, message }).toEqual({
+    ok: false,
+    message: "bridge process exited: code 3: engine crashed on purpose",
+  });
+  // It has archived the text, but not removed the file: that is no other one.
+  await memory.index();
+  expect(readdirSync(at("one/app/.vantor/handoff/app"))).toEqual(["old.md"]);
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "disk" } });
+});
+
+test("what the user has restored stays until somebody goes on with it, also after a restart", async () => {
+  const { root, at, archive } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  const { paths } = await archive.preview("app");
+  await archive.execute("app", paths);
+  await archive.restore("app", HANDOFF, at("one/app"));
+  expect(await createRestoredDocuments(root).untouched()).toEqual([place]);
+  appendFileSync(place, "more");
+  expect(await createRestoredDocuments(root).untouched()).toEqual([]);
+
+  // Killed in the middle of it.
+  void createRestoredDocuments(root).whileRestoring(place, () => new Promise(() => undefined));
+  await vi.waitFor(async () =>
+    expect(await createRestoredDocuments(root).untouched()).toEqual([place]),
+  );
+  rmSync(place);
+  expect(await createRestoredDocuments(root).untouched()).toEqual([]);
+});

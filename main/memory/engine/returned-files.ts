@@ -1,0 +1,47 @@
+import {
+  exists,
+  moveFile,
+  readDocument,
+  uniqueDestination,
+} from "../../agent/documents/app-tree-files";
+import { loadIndexedMemorySources, type MemorySource } from "../documents/memory-sources";
+import type { QuorleBridge } from "./engine-bridge";
+import { createLocalMemory, isNotIndexed, type LocalMemory } from "./local-memory";
+import type { DocumentPlaces } from "./memory-workspaces";
+
+/**
+ * An agent that goes on with its handoff after it was archived begins the file anew. An index run would
+ * put the new text in the place of the archived one, and restoring that would overwrite the file. So a
+ * file that has come back gets another name first.
+ */
+export async function renameReturnedFiles(
+  bridge: Pick<QuorleBridge, "library">,
+  workspaceRoot: string,
+  placeOf: DocumentPlaces,
+): Promise<void> {
+  const memory = createLocalMemory(bridge, [{ root: workspaceRoot, readWrite: false }]);
+  const sources = await loadIndexedMemorySources(memory, {
+    placeOf,
+    onFailure(message) {
+      // Nobody knows what is archived, and it could be lost.
+      if (!isNotIndexed(message)) throw new Error(message);
+    },
+  });
+  const archived = sources.filter(({ origin }) => origin === "archived");
+  const places = new Set(archived.map(({ place }) => place));
+  const isTaken = async (path: string) => places.has(path) || exists(path);
+  for (const source of archived) {
+    const { place } = source;
+    if (!(await exists(place)) || (await holdsSameText(memory, source))) continue;
+    await moveFile(place, await uniqueDestination(place, isTaken));
+  }
+}
+
+/** An engine that dies while it archives or restores leaves the file where it is. */
+async function holdsSameText(
+  memory: LocalMemory,
+  { path, place, project }: MemorySource,
+): Promise<boolean> {
+  const { document } = await memory.get(path, project);
+  return document?.body === (await readDocument(place));
+}
