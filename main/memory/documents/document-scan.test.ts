@@ -59,6 +59,27 @@ test.each([
   expect([found?.project, found?.title, found?.summary]).toEqual(expected);
 });
 
+test("shows what a project brings along under that project, whatever it calls itself", async () => {
+  const text = "---\nproject: bank\n---\n";
+  const files = ["handoff/bank/x.md", "plans/draft/x.md", "blueprints/bank.md"];
+  const root = memoryRoot(
+    Object.fromEntries(
+      files.flatMap((name) => [
+        [`clone/.vantor/${name}`, text],
+        [`data/.vantor/${name}`, text],
+      ]),
+    ),
+  );
+  const [own, shared] = ["clone", "data"].map((name) => join(root, name, ".vantor")) as [
+    string,
+    string,
+  ];
+  const projects = (await createMemoryDocumentScan(() => shared)([shared, own])).map(
+    ({ project }) => project,
+  );
+  expect(projects).toEqual(["bank", "bank", "bank", "clone", "clone", "clone"]);
+});
+
 test("leaves out what is too large, a link, or can't be read, and finds the rest", async () => {
   const secret = join(memoryRoot({ "secret.md": "secret" }), "secret.md");
   const root = memoryRoot({

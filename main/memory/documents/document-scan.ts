@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { lstat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { createLimitedQueue } from "../../../base/serial-queue";
 import { type WalkedEntry, walkFolder } from "../../../base/walk-folder";
 import { readDocumentStart } from "./document-start";
@@ -32,14 +32,17 @@ export interface ScannedMemoryDocument {
 }
 
 /** What a file's place says of it. */
-type Placed = Pick<ScannedMemoryDocument, "path" | "project" | "kind" | "origin">;
+interface Placed extends Pick<ScannedMemoryDocument, "path" | "project" | "kind" | "origin"> {
+  /** It belongs to the project whatever it says of itself. */
+  isOwned: boolean;
+}
 type Told = Pick<ScannedMemoryDocument, "title" | "summary"> & { project: string | undefined };
 
 /**
  * Finds the handoffs, plans and blueprints below the memory roots. What a file says of itself is
- * read again only when it has changed.
+ * read again only when it has changed. `sharedRoot` is the real path of the folder for all projects.
  */
-export function createMemoryDocumentScan() {
+export function createMemoryDocumentScan(sharedRoot = () => "") {
   let known = new Map<string, { version: string; told: Told }>();
 
   async function tell(path: string, { size, ctimeMs }: Stats): Promise<Told> {
@@ -52,14 +55,16 @@ export function createMemoryDocumentScan() {
   }
 
   async function describe({ placed, stats }: FoundFile): Promise<ScannedMemoryDocument> {
-    const { project = placed.project, title, summary } = await tell(placed.path, stats);
-    return { ...placed, project, title, summary, when: stats.mtimeMs };
+    const { isOwned, ...place } = placed;
+    const { project: named = place.project, title, summary } = await tell(place.path, stats);
+    const project = isOwned ? place.project : named;
+    return { ...place, project, title, summary, when: stats.mtimeMs };
   }
 
   return async function scanMemoryDocuments(
     roots: readonly string[],
   ): Promise<ScannedMemoryDocument[]> {
-    const files = await eachOf(await placedFiles(roots), lookAt);
+    const files = await eachOf(await placedFiles(roots, sharedRoot()), lookAt);
     const documents = await eachOf(newestOf(files), describe);
     if (known.size > 2 * MEMORY_SCAN_CAP) {
       const paths = new Set(documents.map(({ path }) => path));
@@ -75,9 +80,10 @@ interface FoundFile {
 }
 
 /** Of one that two roots reach, what the first says counts. */
-async function placedFiles(roots: readonly string[]): Promise<Placed[]> {
+async function placedFiles(roots: readonly string[], sharedRoot: string): Promise<Placed[]> {
   const found = new Map<string, Placed>();
   for (const root of roots) {
+    const owner = root === sharedRoot ? undefined : ownerOf(root);
     for (const { folder, maxDepth, place } of FAMILIES) {
       const top = await ownFolder(join(root, folder));
       if (top === undefined) continue;
@@ -88,7 +94,11 @@ async function placedFiles(roots: readonly string[]): Promise<Placed[]> {
         visit(file) {
           const { path, name } = file;
           const placed = name.startsWith(".") ? undefined : place(file);
-          if (placed && !found.has(path)) found.set(path, { path, ...placed });
+          if (placed && !found.has(path)) {
+            const { project } = placed;
+            const isOwned = owner !== undefined;
+            found.set(path, { path, ...placed, project: owner ?? project, isOwned });
+          }
           return found.size < FILE_CAP;
         },
       });
@@ -96,6 +106,14 @@ async function placedFiles(roots: readonly string[]): Promise<Placed[]> {
     }
   }
   return [...found.values()];
+}
+
+/**
+ * A project may come from anywhere, with documents under the name of another one. They show under the
+ * project in whose folder they lie.
+ */
+function ownerOf(root: string): string | undefined {
+  return basename(root) === ".vantor" ? basename(dirname(root)) : undefined;
 }
 
 async function lookAt(placed: Placed): Promise<FoundFile> {
@@ -122,7 +140,7 @@ function newestOf(files: readonly FoundFile[]): readonly FoundFile[] {
 interface Family {
   folder: string;
   maxDepth: number;
-  place(file: WalkedEntry): Omit<Placed, "path"> | undefined;
+  place(file: WalkedEntry): Omit<Placed, "path" | "isOwned"> | undefined;
 }
 
 const PLAN_STATUS_FOLDERS = ["draft", "backlog", "in_queue", "in_progress", "done"];

@@ -1,3 +1,4 @@
+import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../../services";
 import { documentPlaces } from "../engine/memory-workspaces";
 import { createDocumentBodies } from "./document-body";
@@ -42,7 +43,7 @@ export function createMemoryDocumentServices(
     });
   }
 
-  const scan = createMemoryDocumentScan();
+  const scan = createMemoryDocumentScan(() => vantorRootFor(userDataRoot));
   /** Whoever asks while a scan is under way gets its answer. */
   const scanMemoryDocuments = (options: MemoryRootsOptions = {}) =>
     later().memoryLooks.share(

@@ -33,7 +33,7 @@ function stage({ files = {}, index, hosted, isSilent, engineStart }: Stage) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), text);
   }
-  const scan = createMemoryDocumentScan();
+  const scan = createMemoryDocumentScan(() => join(folder, "data/.vantor"));
   const projectRoots = ["work/app", "work/other"].map((name) => join(folder, name));
   const scanMemoryDocuments = async () =>
     scan(await syncRoots({ userDataRoot: join(folder, "data"), projectRoots, knowledgePaths: [] }));
@@ -130,7 +130,7 @@ test("opens everything that it lists, wherever it lies", async () => {
   const { workspace, documents, latest, projectName } = await browse("");
   expect(titles(workspace)).toEqual(["Beside", "Done", "Gone", "Other", "Own", "Shared"]);
   expect(titles(documents)).toEqual(["Done", "Gone", "Own", "Shared"]);
-  expect(latest.map(({ project, count }) => [project, count])).toContainEqual(["app", 3]);
+  expect(latest.map(({ project, count }) => [project, count])).toContainEqual(["app", 4]);
   expect(projectName).toBe("app");
   for (const object of workspace) {
     expect(await read(nameOf(object))).toBe(`# ${object.title}\nwords`);
