@@ -1,7 +1,8 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hear, send, shareChats } from "./chat-app";
+import { privateKeyHeader } from "./made-up-secrets";
 import { temporaryFolder } from "./temporary-folder";
 
 const startChat = shareChats();
@@ -52,4 +53,11 @@ test("in a turn that only asks there is nothing that changes a file", async () =
   const rename = { from: "README.md", to: "ABOUT.md" };
   await send(app, "ask", { callTool: "workspace_move_file", with: rename });
   await hear(app, "File rename is not available in this session");
+});
+
+test("an agent that reads a private key gets none of it, and nobody is asked", async () => {
+  const { app, project } = await startChat();
+  writeFileSync(join(project, "deploy.txt"), `${privateKeyHeader()}\nMIIE\n`);
+  await send(app, "ask", { callTool: "workspace_read_file", with: { path: "deploy.txt" } });
+  await hear(app, "protected content is unavailable");
 });
