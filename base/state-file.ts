@@ -34,23 +34,29 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
   let soon = false;
   let lastWriteMs = 0;
   let nextTry: NodeJS.Timeout | undefined;
+  let failure: unknown;
 
   /** Settles when the file has all that counts now. */
   function save(): Promise<void> {
     nextWrite ??= inTurn(async () => {
       nextWrite = undefined;
       const state = current();
-      if (!state || state === saved) return;
+      if (!state || state === saved) {
+        failure = undefined;
+        return;
+      }
       const begun = performance.now();
       clearTimeout(nextTry);
       try {
         await writeAtomicFile(path, serialize(state), { soleWriter: true });
       } catch (error) {
+        failure = error;
         nextTry = setTimeout(() => save().catch(() => undefined), SOON_AT_MOST_MS).unref();
         throw error;
       }
       lastWriteMs = performance.now() - begun;
       saved = state;
+      failure = undefined;
     });
     lastWrite = nextWrite.catch(() => undefined);
     return nextWrite;
@@ -75,5 +81,11 @@ export function createStateFile<S extends object>(options: StateFileOptions<S>) 
     saved = state;
   }
 
-  return { save, saveSoon, adopt };
+  return {
+    save,
+    saveSoon,
+    adopt,
+    /** Why the file lacks what counts now. Nothing as long as writing it succeeds. */
+    failure: () => failure,
+  };
 }

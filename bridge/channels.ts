@@ -33,6 +33,7 @@ export const AGENT_OPEN_CHAT_CHANNEL = "vantor:agent:openChat";
 export const AGENT_DELETE_CHAT_CHANNEL = "vantor:agent:deleteChat";
 export const AGENT_HISTORY_CHANNEL = "vantor:agent:history";
 export const AGENT_STATUS_CHANNEL = "vantor:agent:status";
+export const AGENT_UNSAVED_CHANNEL = "vantor:agent:unsaved";
 export const AGENT_WORKSPACE_CHANNEL = "vantor:agent:workspace";
 export const AGENT_FOCUS_CHANNEL = "vantor:agent:focusGrant";
 export const AGENT_CLEAR_FOCUS_CHANNEL = "vantor:agent:clearFocus";

@@ -138,6 +138,7 @@ const namespaces = {
     deleteChat: send(channels.AGENT_DELETE_CHAT_CHANNEL),
     history: conversationHistory,
     status: ask(channels.AGENT_STATUS_CHANNEL),
+    unsaved: send(channels.AGENT_UNSAVED_CHANNEL),
     workspace: ask(channels.AGENT_WORKSPACE_CHANNEL),
     focusGrant: send(channels.AGENT_FOCUS_CHANNEL),
     clearFocus: ask(channels.AGENT_CLEAR_FOCUS_CHANNEL),

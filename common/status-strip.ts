@@ -6,6 +6,8 @@ export interface StatusStripSnapshot {
   brokerAttachFailed: boolean;
   brokerActive: boolean;
   runtimeMessage: string;
+  /** Why what agents answer can't be saved, as the end of a sentence. Empty as long as it is. */
+  unsavedReason: string;
   grantLabel: string;
   /** One folder a line. */
   grantTooltip: string;

@@ -19,10 +19,13 @@ export interface Quit {
   /** For a signal, a closed last window or a dead browser: there is nobody left to ask. */
   now(reason: string): void;
   isUnderWay(): boolean;
+  /** Whether the pages are being asked for this attempt: every window would close. */
+  isAsking(attempt: string): boolean;
 }
 
 export function createQuit(later: () => Services): Quit {
   let quitting = false;
+  let asking = "";
 
   async function now(reason: string) {
     if (quitting) return;
@@ -52,6 +55,7 @@ export function createQuit(later: () => Services): Quit {
   return {
     async ifPagesAgree(lastStep) {
       const attempt = randomUUID();
+      asking = attempt;
       // The second round is for what was typed in one window while another was asking.
       for (let round = 1; round <= 2; round += 1) {
         for (const window of later().desktop.windows()) {
@@ -66,6 +70,7 @@ export function createQuit(later: () => Services): Quit {
     },
     now: (reason) => void now(reason),
     isUnderWay: () => quitting,
+    isAsking: (attempt) => attempt === asking,
   };
 }
 

@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { App } from "./app";
 import { agentScript, startAppWithAgent } from "./main-with-agent";
 import type { AgentStep } from "./scripted-agent";
@@ -85,6 +85,25 @@ test("a turn streams, asks, is stopped and followed up, and is there after a res
   await expect.poll(() => again.page.locator(".agent-turn").count()).toBe(4);
   await expect.poll(look(again).reply).toContain("All right");
   await look(again).becomes("Done");
+});
+
+test("an answer that can't be saved is told, and the user is asked before it is lost", async () => {
+  const app = await openChat(startAppWithAgent);
+  const { page, say, reply, becomes, userData } = app;
+  await say("ask", "Go on", { say: "First" }, { waitMs: 500 }, { say: "The rest" });
+  await expect.poll(reply).toContain("First");
+  const stored = join(userData, "conversations.json");
+  // In the way of the file that is written first.
+  await vi.waitFor(() => mkdirSync(`${stored}.tmp`));
+  await becomes("Done");
+  await page.waitForSelector("#agent-unsaved >> text=Chats can't be saved");
+
+  await Promise.all([page.evaluate(() => vantor.app.quit()), page.click("#vantor-confirm-cancel")]);
+  rmdirSync(`${stored}.tmp`);
+  const ended = new Promise((done) => app.process.on("exit", done));
+  await page.evaluate(() => vantor.app.quit()).catch(() => undefined);
+  await ended;
+  expect(readFileSync(stored, "utf8")).toContain("The rest");
 });
 
 test("a plan is reviewed and carried out", async () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import { quietly } from "../../base/quietly";
 import type {
   AgentConversationSendRequest,
@@ -10,6 +11,7 @@ import type { PlanAction, PlanPreview } from "../../common/plans";
 import type { ProjectCapability } from "../../common/project-access";
 import { parseAgentFollowUp, parseAgentSend, parseOpenChat } from "./agent-payloads";
 import { createConversationLedger } from "./chats/conversation-ledger";
+import { diskFault } from "./disk-fault";
 import { createPlanActions, parsePlanAction } from "./plan-actions";
 import { createPlanKeeper } from "./plan-keeper";
 import { createProjectFocus } from "./project-focus";
@@ -25,6 +27,8 @@ import { createTurnEvents } from "./turns/turn-events";
 import { createTurnStart, type SendResult } from "./turns/turn-start";
 
 const REFUSAL = "Rejected agent request";
+/** A disk that hangs must not keep the window open. */
+const SAVE_LIMIT_MS = 3000;
 
 export type AgentHost = ReturnType<typeof createAgentHost>;
 
@@ -215,6 +219,12 @@ export function createAgentHost(input: AgentHostInputs) {
     });
   }
 
+  /** Why what was said last is not on the disk, as the end of a sentence. Empty when it is. */
+  function unsavedReason(): string {
+    const failure = ledger.failure() ?? input.jobs?.failure();
+    return failure ? diskFault(failure) : "";
+  }
+
   return {
     /** At once, for whoever shows or checks it; a plan is known only once the ledger is loaded. */
     status: () => statusOf(active.id),
@@ -281,6 +291,14 @@ export function createAgentHost(input: AgentHostInputs) {
       return statusOf(active.id);
     },
     revokeProjectAccess,
+
+    unsavedReason,
+    /** Tries once more to write down all that was said. Answers why that can't be done. */
+    async save(): Promise<string> {
+      const saves = [quietly(ledger.flush), quietly(() => input.jobs?.idle())];
+      await Promise.race([Promise.all(saves), wait(SAVE_LIMIT_MS, undefined, { ref: false })]);
+      return unsavedReason();
+    },
 
     /** For quitting: every turn ends at once and in silence, and what was said is written. */
     async stopAll(): Promise<void> {

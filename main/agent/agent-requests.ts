@@ -10,11 +10,12 @@ import { createConversationNews } from "./chats/conversation-news";
 const parseMoreJobs = payload("Rejected jobs request", {
   jobIds: (ids): ids is string[] => Array.isArray(ids) && ids.every(isString),
 });
+const parseUnsaved = payload("Rejected agent request", { attempt: isString });
 const parseJobHistory = payload("Rejected job request", { jobId: isString });
 
 /** The agent host parses its payloads itself, so that every caller meets the same checks. */
 export function registerAgentHostRequests(services: Services): void {
-  const { projectRoots, requireAgentHost, requireJobs } = services;
+  const { desktop, projectRoots, quit, requireAgentHost, requireJobs } = services;
   const host = requireAgentHost;
 
   handle(channels.AGENT_STATUS_CHANNEL, ignored, () => host().currentStatus());
@@ -25,6 +26,15 @@ export function registerAgentHostRequests(services: Services): void {
     // Lines that came after the history that holds them would be shown twice.
     services.sendAgentEvents();
     return whatIsNew(history, lastAnswerId);
+  });
+
+  let toldIn = "";
+  handle(channels.AGENT_UNSAVED_CHANNEL, parseUnsaved, async ({ attempt }) => {
+    const isLast = desktop.windows().length <= 1 || quit.isAsking(attempt);
+    if (!isLast || attempt === toldIn) return "";
+    const reason = await host().save();
+    if (reason) toldIn = attempt;
+    return reason;
   });
 
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {

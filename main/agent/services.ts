@@ -40,10 +40,8 @@ export interface AgentServices {
   reconcileAppVantor(): Promise<void>;
 }
 
-export function createAgentServices(
-  { agentHostParts, agentProviders, broadcast, desktop, userDataRoot }: ReadyServices,
-  later: () => Services,
-): AgentServices {
+export function createAgentServices(ready: ReadyServices, later: () => Services): AgentServices {
+  const { agentHostParts, agentProviders, broadcast, desktop, userDataRoot } = ready;
   const turnGrants = createTurnGrants();
   const requireAppTree = lazy(() => createAppTree(userDataRoot, later().projectRoots));
   const { emit, letAllGo } = createEventFeed((event) => broadcast(AGENT_EVENT_CHANNEL, event));
@@ -154,6 +152,8 @@ export function createAgentServices(
       loadConnections: () => later().loadConnections(),
     }),
   );
+
+  ready.statusStripSources.unsavedReason = () => requireAgentHost.existing()?.unsavedReason() ?? "";
 
   /** Two at once would write the same files. */
   const oneAtATime = createSerialQueue();

@@ -31,6 +31,7 @@ import { createTranscript } from "./transcript";
 import { followTurn, runs, type TurnReport } from "./turn-course";
 import { createTurnLife } from "./turn-life";
 import { createTurnSubmission } from "./turn-submission";
+import { createUnsavedAnswers } from "./unsaved-answers";
 import { createWorkspaceContext } from "./workspace-context";
 
 const HISTORY_RETRY_MS = 5000;
@@ -190,6 +191,7 @@ export function mountAgent(hooks: AgentPanelHooks) {
     remove: chats.remove,
   });
   const projects = mountChatProjects(filter, redraw);
+  const unsaved = createUnsavedAnswers();
 
   function show(chat: ChatState) {
     if (chat === panel.current) return;
@@ -288,6 +290,9 @@ export function mountAgent(hooks: AgentPanelHooks) {
       const status = turnLife.refreshStatus().catch(loseProvider);
       await Promise.all([status, workspace.refresh(), readProviderName()]);
     },
+    showUnsaved: unsaved.show,
+    /** Before the window closes. */
+    confirmLeaving: unsaved.confirmLeaving,
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,
     async insertFileMention(file: ProjectFileRef) {

@@ -26,7 +26,10 @@ function brokerStripPresentation(facts: BrokerFacts) {
 }
 
 /** The bar at the foot of the window. */
-export function mountStatusStrip(onOpenSecurity: () => void) {
+export function mountStatusStrip(
+  onOpenSecurity: () => void,
+  onUnsaved: (reason: string) => void = () => undefined,
+) {
   requireRegion(SINGLE_REGIONS.statusStrip);
   const parts = elements({
     broker: "button#status-broker",
@@ -53,6 +56,7 @@ export function mountStatusStrip(onOpenSecurity: () => void) {
     setText(parts.label, label);
     setText(parts.message, snapshot.runtimeMessage);
     setText(parts.grant, snapshot.grantLabel);
+    onUnsaved(snapshot.unsavedReason);
   }
 
   parts.broker.addEventListener("click", onOpenSecurity);

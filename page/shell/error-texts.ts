@@ -1,6 +1,7 @@
 import { DOCUMENT_REFUSALS, type DocumentRefusal } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
 import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
+import { DISK_TEXTS } from "./user-text";
 
 const FILE_GONE = "This file was deleted or moved on disk.";
 const FILE_MISSING_USER_MESSAGE = `${FILE_GONE} Use Save As to keep your changes.`;
@@ -27,14 +28,9 @@ const USER_TEXTS = new Map<string, string>([
   ["Rejected path", ITEM_UNAVAILABLE],
   ["Rejected files list", ITEM_UNAVAILABLE],
   ["Rejected document", ITEM_UNAVAILABLE],
-  ...Object.values(IN_OTHER_SCOPE).map((text) => [text, text] as const),
-]);
-
-/** By the system's own code: the user can do something about these. */
-const DISK_TEXTS = new Map([
-  ["ENOSPC", "The disk is full."],
-  ["EDQUOT", "The disk is full."],
-  ["EROFS", "The disk can only be read."],
+  ...[...Object.values(IN_OTHER_SCOPE), ...DISK_TEXTS.values()].map(
+    (text) => [text, text] as const,
+  ),
 ]);
 
 const MAX_SETTINGS_ERROR_LENGTH = 160;

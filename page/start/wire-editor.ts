@@ -24,9 +24,14 @@ export function wireEditor(
   });
   panels.editor = editor;
 
+  // One question after the other.
+  async function confirmLeaving(attempt: string) {
+    const mayLoseText = await editor.confirmLeaving(attempt);
+    return mayLoseText && ((await panels.chat?.confirmLeaving(attempt)) ?? true);
+  }
   // The window waits for the answer before it closes.
   document.addEventListener("vantor-closing", ({ detail }: CustomEventInit<ClosingQuestion>) => {
-    detail?.answers.push(editor.confirmLeaving(detail.attempt));
+    detail?.answers.push(confirmLeaving(detail.attempt));
   });
 }
 

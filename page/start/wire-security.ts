@@ -47,5 +47,8 @@ export function wireSecurity(panels: Panels): void {
 }
 
 export function wireStatusStrip(panels: Panels): void {
-  panels.statusStrip = mountStatusStrip(() => panels.shell?.dispatchCorvendexCommand("security"));
+  panels.statusStrip = mountStatusStrip(
+    () => panels.shell?.dispatchCorvendexCommand("security"),
+    (reason) => panels.chat?.showUnsaved(reason),
+  );
 }

@@ -195,9 +195,11 @@ test("the end of a reply reaches a disk that has room again, though nothing else
   // In the way of the file that is written first.
   mkdirSync(`${path}.tmp`);
   await expect(ledger.noteOutcome(ID, "completed")).rejects.toThrow();
+  expect(ledger.failure()).toBeDefined();
   rmdirSync(`${path}.tmp`);
   vi.runAllTimers();
   await expect.poll(text).toContain('"outcome": "completed"');
+  await expect.poll(ledger.failure).toBeUndefined();
 });
 
 test("what was saved loads back the same, and an open turn as interrupted", async () => {

@@ -220,6 +220,8 @@ export function createConversationLedger(userDataRoot: string) {
 
     /** Settles when nothing waits for the disk any longer. */
     flush: file.save,
+    /** Why the last changes are not on the disk. Nothing when they are. */
+    failure: file.failure,
   };
 }
 

@@ -147,17 +147,21 @@ test.each([
   expect(await next.list("app")).toEqual([]);
 });
 
-test("a file that can't be read for a moment is read by the next who asks", async () => {
+test("what happens while the file can't be read is kept, and comes in its order", async () => {
   const { folder, store, path } = openJobs();
   await store.begin(start);
   const text = readFileSync(path);
   rmSync(path);
   mkdirSync(path);
   const { store: next } = openJobs(folder);
-  await expect(next.begin(start)).rejects.toThrow("EISDIR");
+  const changes = [next.begin(start), next.settle({ ...end, outcome: "completed" })];
+  await expect(next.list("app")).rejects.toThrow("EISDIR");
+  expect(next.failure()).toMatchObject({ code: "EISDIR" });
   rmSync(path, { recursive: true });
   writeFileSync(path, text);
-  expect(await next.list("app")).toHaveLength(1);
+  expect(await next.list("app")).toMatchObject([{ state: "succeeded" }, { state: "unknown" }]);
+  await Promise.all(changes);
+  expect(next.failure()).toBeUndefined();
 });
 
 test("names a job after the user's words alone", async () => {

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { AtomicStoreRecoveryError } from "../../../base/atomic-file";
 import { loadOnce } from "../../../base/load-once";
 import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
@@ -29,6 +30,7 @@ interface JobsInput {
 
 /** Windows show what happens long before a file that has grown for years is written. */
 const TELL_MS = 100;
+const READ_AGAIN_MS = 5000;
 
 export type JobsStore = ReturnType<typeof createJobsSession>;
 
@@ -59,6 +61,10 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
   let isTelling = false;
   /** As earlier runs have left them. One that waits for its user may do so for ever. */
   let leftBehind: ReadonlySet<Job> = new Set();
+  /** Changes that came while the file could not be read, in their order. */
+  const waiting: (() => void)[] = [];
+  let readFailure: unknown;
+  let readAgain: NodeJS.Timeout | undefined;
 
   /** Every job there is now: whoever waited for the load finds what others changed since. */
   async function all(): Promise<Jobs> {
@@ -72,14 +78,26 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     if (!content || isWritten(documentOf({}, known), content)) file.adopt(known);
     jobs = known;
     leftBehind = new Set(known);
+    clearInterval(readAgain);
+    for (const goOn of waiting.splice(0)) goOn();
     // Whoever waits for the load goes on at once: others would overtake them meanwhile.
     void quietly(file.save);
   }
 
   async function change(apply: (current: Jobs) => Jobs): Promise<void> {
-    if (!jobs) await ready();
-    jobs = apply(jobs ?? []);
-    tellSoon();
+    const take = () => {
+      jobs = apply(jobs ?? []);
+      tellSoon();
+    };
+    try {
+      if (!jobs) await ready();
+    } catch (error) {
+      if (error instanceof AtomicStoreRecoveryError) throw error;
+      readFailure = error;
+      readAgain ??= setInterval(() => ready().catch(() => undefined), READ_AGAIN_MS).unref();
+      return new Promise((done) => waiting.push(() => done(take())));
+    }
+    take();
   }
 
   function tellSoon() {
@@ -110,15 +128,17 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
       (await all()).some((job) => isOpenJob(job) && !leftBehind.has(job)),
 
     async begin(start: JobStart): Promise<void> {
-      await change((current) => beginJob(current, start, nowSeconds()));
+      const now = nowSeconds();
+      await change((current) => beginJob(current, start, now));
       await file.save();
     },
 
     /** Answers the sub-agents that stopped with the turn. */
     async settle(end: JobEnd): Promise<Job[]> {
+      const now = nowSeconds();
       let changed: Job[] = [];
       await change((before) => {
-        const after = settleJob(before, end, nowSeconds());
+        const after = settleJob(before, end, now);
         changed = after.filter((job, index) => job !== before[index]);
         return after;
       });
@@ -147,7 +167,12 @@ export function createJobsSession({ userDataRoot, onChange, onSettled }: JobsInp
     },
 
     /** Settles when nothing waits for the disk any longer. */
-    idle: file.save,
+    async idle(): Promise<void> {
+      if (waiting.length > 0) await ready();
+      await file.save();
+    },
+    /** Why the last changes are not on the disk. Nothing when they are. */
+    failure: () => (waiting.length > 0 ? readFailure : file.failure()),
   };
 
   function tellSettled(job: Job) {

@@ -5,6 +5,7 @@ import { errorName } from "../../../common/error-name";
 import type { ProviderId } from "../../../common/settings";
 import { displayAttachments } from "../../../common/user-display";
 import type { ConversationLedger } from "../chats/conversation-ledger";
+import { diskFault } from "../disk-fault";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import type { LaunchChoice } from "./agent-launch";
 import type { ConversationLanes, Turn } from "./conversation-lanes";
@@ -43,18 +44,8 @@ export interface TurnRunParts {
   active: { id: string };
 }
 
-const DISK_FAULTS: Record<string, string> = {
-  ENOSPC: "the disk is full",
-  EDQUOT: "the disk is full",
-  EACCES: "Vantor may not write to its folder",
-  EPERM: "Vantor may not write to its folder",
-  EROFS: "the disk can only be read",
-};
-
 function unwrittenText(error: unknown): string {
-  const { code = "" } = error as NodeJS.ErrnoException;
-  const reason = DISK_FAULTS[code] ?? (code ? `the disk reports ${code}` : "the disk has failed");
-  return `Your message was not sent, since it could not be saved: ${reason}.`;
+  return `Your message was not sent, since it could not be saved: ${diskFault(error)}.`;
 }
 
 /** Takes a turn from its acceptance to the provider, and waits for the provider's answer. */
