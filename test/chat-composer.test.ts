@@ -112,6 +112,7 @@ test("attaches what is picked, dropped and pasted", async () => {
   await expect.poll(() => choose).toBeDefined();
   choose?.([chip("picked.txt")]);
   await expect.poll(() => stage.look()).toMatchObject({ tiles: ["picked.txt"], canSend: true });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe("agent-prompt");
   expect(sent.filter(({ channel }) => channel === "vantor:composer:pick")).toHaveLength(1);
 
   const hand = (type: string, event: string, name: string) =>
@@ -131,13 +132,14 @@ test("attaches what is picked, dropped and pasted", async () => {
     );
   expect(await hand("text/plain", "dragenter", "a.txt")).toBe(false);
   await expect.poll(() => page.locator(".composer-dropping").count()).toBe(1);
+  await hand("image/png", "drop", "");
+  const error = () => page.textContent("#agent-paste-error:visible");
+  await expect.poll(error).toContain("Copy it where it is, and paste it");
   await hand("text/plain", "drop", "a.txt");
   await expect.poll(() => stage.look()).toMatchObject({ tiles: ["/dropped/a.txt"] });
   expect(await hand("text/plain", "paste", "a.txt")).toBe(true);
   expect(await hand("image/png", "paste", "a.png")).toBe(false);
-  await expect
-    .poll(() => page.textContent("#agent-paste-error:visible"))
-    .toBe("Could not paste image: the clipboard has no image.");
+  await expect.poll(error).toBe("Could not paste image: the clipboard has no image.");
 
   main.answers["vantor:agent:send"] = () => status(id, { state: "running" });
   await page.press("#agent-prompt", "Enter");

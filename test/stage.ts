@@ -121,7 +121,8 @@ async function bundle(script: string) {
         listeners.set(channel, [...known, listener]);
         return () => listeners.set(channel, listeners.get(channel).filter((l) => l !== listener));
       },
-      pathsOf: (files) => files.map((file) => "/dropped/" + file.name),
+      // A file without a name lies on no disk.
+      pathsOf: (files) => files.filter(({ name }) => name).map(({ name }) => "/dropped/" + name),
     });`;
   const result = await build({
     stdin: {

@@ -4,6 +4,8 @@ import { userText } from "../shell/user-text";
 import { attachmentTile } from "./attachment-tile";
 import type { PanelState } from "./chat-state";
 
+const NO_FILE = "This can't be dropped here. Copy it where it is, and paste it into the message.";
+
 /** The files that go out with the next message. The main process keeps them; here they are shown. */
 export function mountAttachments(panel: PanelState, redraw: () => void) {
   const { row, error, frame, prompt, attach } = elements({
@@ -35,6 +37,12 @@ export function mountAttachments(panel: PanelState, redraw: () => void) {
     }
   }
 
+  async function remove({ id }: AttachmentChip) {
+    // The button goes with its file, and the keyboard must not be left nowhere.
+    prompt.focus();
+    await change(() => vantor.composer.remove({ id }), "Could not attach files.");
+  }
+
   /** After another chat is shown. */
   async function refresh() {
     const chat = panel.current;
@@ -52,6 +60,8 @@ export function mountAttachments(panel: PanelState, redraw: () => void) {
     setError("");
     await change(vantor.composer.pick, "Could not attach files.");
     isPicking = false;
+    // On the button, a blank in the message would open the dialog again.
+    if (document.activeElement === attach) prompt.focus();
   });
 
   prompt.addEventListener("paste", (event) => {
@@ -81,9 +91,10 @@ export function mountAttachments(panel: PanelState, redraw: () => void) {
     const files = [...(event.dataTransfer?.files ?? [])];
     if (!carriesFiles(event) && files.length === 0) return;
     event.preventDefault();
-    if (files.length === 0) return;
-    const drop = async () => vantor.composer.drop({ paths: await vantor.composer.paths(files) });
-    void change(drop, "Could not attach dropped files.");
+    const paths = vantor.composer.paths(files);
+    // Web browsers hand over a picture that is no file on the disk.
+    if (paths.length === 0) setError(NO_FILE);
+    else void change(() => vantor.composer.drop({ paths }), "Could not attach dropped files.");
   });
 
   return {
@@ -97,9 +108,7 @@ export function mountAttachments(panel: PanelState, redraw: () => void) {
       row.hidden = attachments.length === 0;
       row.replaceChildren(
         ...attachments.map((attachment) =>
-          attachmentTile(current.id, attachment, () =>
-            change(() => vantor.composer.remove({ id: attachment.id }), "Could not attach files."),
-          ),
+          attachmentTile(current.id, attachment, () => remove(attachment)),
         ),
       );
     },
