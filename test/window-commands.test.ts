@@ -248,6 +248,40 @@ test.each([
   if (text !== "") await page.click("#vantor-confirm-accept");
 });
 
+test("undoes and edits where the keyboard is, and leaves the open file alone", async () => {
+  const { page } = app;
+  const message = page.locator("#agent-prompt");
+  const press = async (key: string, times: number) => {
+    for (let left = times; left > 0; left--) await page.keyboard.press(key);
+  };
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("file");
+  await message.pressSequentially("mine");
+  await page.click(".cm-content");
+  await page.keyboard.type(" text");
+  await message.focus();
+  await press("Control+z", 6);
+  await expect.poll(() => message.inputValue()).toBe("");
+  await press("Control+Shift+z", 6);
+  await expect.poll(() => message.inputValue()).toBe("mine");
+
+  for (const [item, left] of [
+    ["Select All", "mine"],
+    ["Cut", ""],
+    ["Paste", "mine"],
+    ["Paste", "minemine"],
+    ["Undo", "mine"],
+  ]) {
+    await page.click("[data-menu-button=edit]");
+    await page.click(`#app-menu >> text="${item}"`);
+    await expect.poll(() => message.inputValue()).toBe(left);
+  }
+  expect(await page.innerText(".cm-content")).toBe("file text");
+  await message.fill("");
+  await page.click(".editor-tab-close");
+  await page.click("#vantor-confirm-accept");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

@@ -45,6 +45,7 @@ import {
   type ViewUpdate,
 } from "@codemirror/view";
 import { STYLE_NONCE } from "../../common/style-nonce";
+import { stepInFieldHistory } from "../shell/field-history";
 import type { DocumentSession } from "./document-session";
 import { languageExtension } from "./editor-languages";
 import { type EditorLooks, looksExtension } from "./editor-looks";
@@ -99,15 +100,19 @@ function labelled(name: string): Extension {
 export function createEditorStates({ commands, onUpdate, shared }: EditorStateInput) {
   const everywhere = [
     shared,
+    EditorView.domEventHandlers({ beforeinput: onBeforeInput }),
     EditorView.cspNonce.of(STYLE_NONCE),
     EditorView.updateListener.of(onUpdate),
   ];
   const ownKeys = keymap.of(applicationKeys(commands));
 
-  /** Undo that comes from the system and not from a key. */
+  /** Undo that comes from the browser and not from a key, whoever has the keyboard. */
   function onBeforeInput({ inputType }: InputEvent, view: EditorView) {
-    const step = { historyUndo: undo, historyRedo: redo }[inputType];
-    return step !== undefined && commands.stepInHistory(view, step);
+    if (inputType !== "historyUndo" && inputType !== "historyRedo") return false;
+    const isUndo = inputType === "historyUndo";
+    if (view.hasFocus) commands.stepInHistory(view, isUndo ? undo : redo);
+    else setTimeout(() => stepInFieldHistory(isUndo ? "undo" : "redo"));
+    return true;
   }
 
   const capsLock = Prec.highest(EditorView.domEventHandlers({ keydown: withCapsLock }));
@@ -126,7 +131,6 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
           looksExtension(looks),
           indentUnit.of(indentUnitOf(current.doc)),
           everywhere,
-          EditorView.domEventHandlers({ beforeinput: onBeforeInput }),
           EditorView.clipboardInputFilter.of(withoutNul),
           grammar.of(grammarOf(identity.name)),
         ],

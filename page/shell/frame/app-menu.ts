@@ -5,6 +5,7 @@ import {
   EDITOR_MENU_BATCH_LABELS,
   editorMenuBatchEnabled,
 } from "./editor-menu";
+import { fieldEditing } from "./field-editing";
 import { formatMenuShortcut } from "./keyboard-shortcuts";
 import type { ShellCommands, ShellEditor } from "./shell-commands";
 
@@ -47,10 +48,13 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
 
   function paintEnabled() {
     const context = editor.menuBatchContext();
+    const field = openButton() && fieldEditing(cameFrom);
     const labels = new Set<string>(Object.values(EDITOR_MENU_BATCH_LABELS));
     for (const item of items) {
       const label = item.querySelector(".menu-label")?.textContent ?? "";
-      if (labels.has(label)) item.disabled = !editorMenuBatchEnabled(label, context);
+      const { editorAction } = item.dataset;
+      if (field && editorAction) item.disabled = !field.enabled[editorAction];
+      else if (labels.has(label)) item.disabled = !editorMenuBatchEnabled(label, context);
     }
     const { canSplit, canClose } = editor.getSplitMenuState();
     const enabled = {
@@ -76,11 +80,11 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     close();
     const popup = popupOf(button);
     if (!popup) return;
+    button.ariaExpanded = "true";
     paintChecks();
     paintEnabled();
     popup.hidden = false;
     popup.style.insetInlineStart = `${button.offsetLeft}px`;
-    button.ariaExpanded = "true";
   }
 
   function choose(item: HTMLButtonElement) {
@@ -89,7 +93,14 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     close();
     cameFrom?.focus();
     if (command) commands.run(command);
-    else if (editorAction) editor.runEditorMenuAction(editorAction);
+    else if (editorAction) runWhereTyped(editorAction);
+  }
+
+  /** What is typed into a field has nothing to do with the open file. */
+  function runWhereTyped(action: string) {
+    const field = fieldEditing(cameFrom);
+    if (field) field.run(action);
+    else editor.runEditorMenuAction(action);
   }
 
   /** Arrows move through the open menu and from one menu to the next. */

@@ -1,0 +1,83 @@
+import { stepInFieldHistory } from "../field-history";
+
+const NOT_TYPED = ["checkbox", "radio", "range", "color", "file"];
+const TEXT_FIELDS = `textarea, input:not(${NOT_TYPED.map((type) => `[type=${type}]`).join()})`;
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+/** What the Edit menu does where text is typed outside the editors. */
+export interface FieldEditing {
+  /** By action, and only those that are possible now. */
+  enabled: Partial<Record<string, boolean>>;
+  /** The field has the keyboard again. */
+  run(action: string): unknown;
+}
+
+/** Nothing for an element that takes no text, and for the text of an editor. */
+export function fieldEditing(element: HTMLElement | undefined): FieldEditing | undefined {
+  if (!element?.matches(TEXT_FIELDS)) return undefined;
+  const field = element as Field;
+  return field.matches(".xterm-helper-textarea") ? terminalEditing(field) : textEditing(field);
+}
+
+function textEditing(field: Field): FieldEditing {
+  const { selectionStart, selectionEnd, readOnly, type, value } = field;
+  // Fields for numbers don't tell what is selected.
+  const hasSelection = selectionStart === null || selectionStart !== selectionEnd;
+  const canCopy = hasSelection && type !== "password";
+  return {
+    enabled: {
+      undo: !readOnly && document.queryCommandEnabled("undo"),
+      redo: !readOnly && document.queryCommandEnabled("redo"),
+      cut: !readOnly && canCopy,
+      copy: canCopy,
+      paste: !readOnly,
+      "paste-plain": !readOnly,
+      delete: !readOnly && hasSelection,
+      "select-all": value !== "",
+    },
+    run(action) {
+      if (action === "undo" || action === "redo") stepInFieldHistory(action);
+      else if (action === "select-all") field.select();
+      else if (action.startsWith("paste")) return paste(field, action === "paste");
+      else document.execCommand(action);
+      return undefined;
+    },
+  };
+}
+
+/** What is selected there, the terminal alone knows. */
+function terminalEditing(field: Field): FieldEditing {
+  const copied = new DataTransfer();
+  tell(field, "copy", copied);
+  const selected = copied.getData("text/plain");
+  return {
+    enabled: { copy: selected !== "", paste: true, "paste-plain": true },
+    run: (action) =>
+      action === "copy" ? vantor.clipboard.writeText(selected) : paste(field, false),
+  };
+}
+
+/** As the browser would: the field may take it in its own way, as the message box takes pictures. */
+async function paste(field: Field, withPictures: boolean) {
+  const data = new DataTransfer();
+  for (const item of await navigator.clipboard.read().catch(() => [])) {
+    for (const type of item.types) {
+      const content = await item.getType(type);
+      if (type === "text/plain") data.setData(type, await content.text());
+      else if (withPictures && type.startsWith("image/")) {
+        data.items.add(new File([content], "", { type }));
+      }
+    }
+  }
+  if (document.activeElement !== field || data.types.length === 0) return;
+  if (tell(field, "paste", data)) {
+    document.execCommand("insertText", false, data.getData("text/plain"));
+  }
+}
+
+function tell(field: Field, type: "copy" | "paste", clipboardData: DataTransfer) {
+  return field.dispatchEvent(
+    new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }),
+  );
+}
