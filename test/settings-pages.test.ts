@@ -122,6 +122,7 @@ test("the arrow keys go through all choices about sub-agents", async () => {
 test.each<[PolicyDecision, PolicyDecision, PolicyDecision[], string, boolean]>([
   ["allow", "allow", ["allow", "ask", "block"], "Auto enables supported providers.", false],
   ["allow", "ask", ["ask", "block"], "Effective setting: Ask (security", false],
+  ["block", "allow", ["allow", "ask", "block"], "Auto enables supported providers.", false],
   ["allow", "block", ["block"], "Set by Team policy.", true],
 ])("says what sub-agents may do when %s is stored and %s holds", async (...row) => {
   const [subagentPolicy, effective, choices, text, isFixed] = row;

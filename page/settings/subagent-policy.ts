@@ -19,14 +19,15 @@ export function createSubagentPolicy() {
     const rule = domains
       .find(({ id }) => id === "agent")
       ?.rules.find(({ actionId }) => actionId === "agent.subagent_spawn");
-    const effective = rule?.effective ?? subagentPolicy;
+    const allowed = rule?.effective ?? subagentPolicy;
+    // The list goes from the loosest to the strictest.
+    const isNarrowed = POLICY_DECISIONS.indexOf(allowed) > POLICY_DECISIONS.indexOf(subagentPolicy);
     select.value = subagentPolicy;
     select.disabled = rule?.choices.join() === "block";
     if (select.disabled) status.textContent = "Set by Team policy.";
-    else if (effective === subagentPolicy) status.textContent = EXPLANATION;
-    else {
-      status.textContent = `Effective setting: ${LABELS[effective]} (security policy is more restrictive).`;
-    }
+    else if (isNarrowed) {
+      status.textContent = `Effective setting: ${LABELS[allowed]} (security policy is more restrictive).`;
+    } else status.textContent = EXPLANATION;
   }
 
   /** What can't be read now is shown with the next change. */
