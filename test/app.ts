@@ -45,32 +45,10 @@ export interface App {
 
 /** The whole of Vantor, without a display, on stores of its own. */
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const { env = {}, out = outFolder, program = "main.mjs" } = options;
-  // Short, since the paths of local sockets may not be longer than 103 characters.
-  const home = options.home ?? temporaryFolder();
-  const userData = join(home, "Vantor Dev");
-  await rm(join(userData, "browser", "DevToolsActivePort"), { force: true });
-  // Else downloads would land among the developer's own.
-  await writeFile(join(home, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${join(home, "Downloads")}"\n`);
-
-  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
-  // Nothing outlives its test, nor the process that runs the tests, however these end.
-  startProcessGuard();
-  const child = spawnInGroup(process.execPath, [join(out, "main", program)], {
-    env: { ...inherited, XDG_CONFIG_HOME: home, VANTOR_DEBUG_PORT: "0", ...env },
-    stdio: ["ignore", "pipe", "pipe"],
-  });
-  if (TestRunner.getCurrentTest()) onTestFinished(() => void child.kill("SIGKILL"));
-  let output = "";
-  for (const stream of [child.stdout, child.stderr]) {
-    stream?.setEncoding("utf8").on("data", (text: string) => {
-      output += text;
-    });
-  }
-  const ended = new Promise<void>((done) => child.on("exit", () => done()));
-
+  const env = { VANTOR_DEBUG_PORT: "0", ...options.env };
+  const { child, ended, home, userData, output } = await launch({ ...options, env });
   const { browser, pages, page } = await connectToWindow(userData, () => {
-    if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output}`);
+    if (child.exitCode !== null) throw new Error(`Vantor ended while it started:\n${output()}`);
   });
   if (options.waitUntilStarted !== false) {
     // Looks at every frame: a selector is looked for twice a second at last.
@@ -93,11 +71,39 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     process: child,
     home,
     userData,
-    output: () => output,
+    output,
     pages,
     stop: () => end("SIGTERM"),
     kill: () => end("SIGKILL"),
   };
+}
+
+/** The process alone, as a user starts it: nobody looks into its window. */
+export async function launch(options: AppOptions, ...channels: "ipc"[]) {
+  const { env = {}, out = outFolder, program = "main.mjs" } = options;
+  // Short, since the paths of local sockets may not be longer than 103 characters.
+  const home = options.home ?? temporaryFolder();
+  const userData = join(home, "Vantor Dev");
+  await rm(join(userData, "browser", "DevToolsActivePort"), { force: true });
+  // Else downloads would land among the developer's own.
+  await writeFile(join(home, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${join(home, "Downloads")}"\n`);
+
+  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
+  // Nothing outlives its test, nor the process that runs the tests, however these end.
+  startProcessGuard();
+  const child = spawnInGroup(process.execPath, [join(out, "main", program)], {
+    env: { ...inherited, XDG_CONFIG_HOME: home, ...env },
+    stdio: ["ignore", "pipe", "pipe", ...channels],
+  });
+  if (TestRunner.getCurrentTest()) onTestFinished(() => void child.kill("SIGKILL"));
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+  }
+  const ended = new Promise<void>((done) => child.on("exit", () => done()));
+  return { child, ended, home, userData, output: () => output };
 }
 
 /** The windows of a Vantor that runs on this data, or is about to start. */

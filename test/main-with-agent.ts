@@ -1,6 +1,5 @@
-import { join } from "node:path";
-import { buildForNode, root } from "../scripts/build.mjs";
 import { type App, type AppOptions, outFolder, startApp } from "./app";
+import { buildMainWith } from "./build-main";
 
 export { agentScript } from "./scripted-agent";
 
@@ -27,23 +26,9 @@ export async function startAppWithAgent(options: AppOptions = {}): Promise<App> 
 /** By the folder that they are built into. */
 const programs = new Map<string, Promise<string>>();
 
-async function buildWithAgent(out: string): Promise<string> {
-  // Test files run side by side, and none may read what another one is writing.
-  const name = `main-with-agent-${process.pid}`;
-  const ownServices = join(root, "main", "application.ts");
-  await buildForNode(out, ["main/main.ts"], {
-    entryNames: name,
-    chunkNames: `${name}-[name]-[hash]`,
-    plugins: [
-      {
-        name: "scripted agent",
-        setup({ onResolve }) {
-          onResolve({ filter: /^\.\/services$/ }, ({ importer }) =>
-            importer === ownServices ? { path: join(root, "test/services-with-agent.ts") } : null,
-          );
-        },
-      },
-    ],
+const buildWithAgent = (out: string) =>
+  buildMainWith(out, "main-with-agent", {
+    module: "main/services.ts",
+    importer: "main/application.ts",
+    standIn: "test/services-with-agent.ts",
   });
-  return `${name}.mjs`;
-}
