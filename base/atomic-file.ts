@@ -124,9 +124,13 @@ export async function readBytesIfPresent(filePath: string): Promise<Buffer | und
   }
 }
 
+/** Where what can't be read of a store is kept. Each copy has a name of its own. */
+export const quarantinePathFor = (filePath: string): string =>
+  `${filePath}.bad-${Date.now()}-${randomUUID()}`;
+
 /** Moves an unreadable store aside under a name of its own and answers that name. */
 export async function quarantineCorruptFile(filePath: string): Promise<string> {
-  const quarantined = `${filePath}.bad-${Date.now()}-${randomUUID()}`;
+  const quarantined = quarantinePathFor(filePath);
   await rename(filePath, quarantined);
   return quarantined;
 }

@@ -1,10 +1,19 @@
-import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { quarantineCorruptFile, quarantinePathFor } from "../../../base/atomic-file";
 import { attachmentPayload, parseUserDisplay } from "../../../common/user-display";
 import { privateKeyHeader } from "../../../test/made-up-secrets";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import { createConversationLedger } from "./conversation-ledger";
+
+vi.mock(import("../../../base/atomic-file"), { spy: true });
+
+/** What was set aside of a store. */
+const copiesOf = (path: string) =>
+  readdirSync(dirname(path))
+    .filter((name) => name.startsWith(`${basename(path)}.bad-`))
+    .map((name) => readFileSync(join(dirname(path), name), "utf8"));
 
 const ID = "11111111-0000-4000-8000-000000000000";
 const message = {
@@ -263,21 +272,21 @@ test.each([
   writeFileSync(join(folder, "conversations.json"), broken);
   const { ledger, path } = await openLedger(folder);
   await ledger.noteActive(ID);
-  expect(readFileSync(`${path}.bad`, "utf8")).toBe(broken);
+  expect(copiesOf(path)).toEqual([broken]);
+  const { problem = "" } = await ledger.history();
+  expect(readFileSync(problem.replace(/.* kept as /, ""), "utf8")).toBe(broken);
 });
 
 test("nothing is written over a broken file that can't be set aside", async () => {
   const folder = temporaryFolder();
   const path = join(folder, "conversations.json");
   writeFileSync(path, "half");
-  // A folder in the way: no file can take its name.
-  mkdirSync(`${path}.bad`);
+  vi.mocked(quarantineCorruptFile).mockRejectedValueOnce(new Error("EROFS"));
   const ledger = createConversationLedger(folder);
-  await expect(ledger.noteActive(ID)).rejects.toThrow();
+  await expect(ledger.noteActive(ID)).rejects.toThrow("EROFS");
   expect(readFileSync(path, "utf8")).toBe("half");
-  rmdirSync(`${path}.bad`);
   await ledger.noteActive(ID);
-  expect(readFileSync(`${path}.bad`, "utf8")).toBe("half");
+  expect(copiesOf(path)).toEqual(["half"]);
 });
 
 test("what a file of this form should not hold is neither shown nor left there", async () => {
@@ -301,14 +310,37 @@ test("what a file of this form should not hold is neither shown nor left there",
   });
 });
 
-test("a file with a chat that can't be read is kept aside before that chat goes on", async () => {
+test("a damaged chat says where its text is kept, also when that happens again", async () => {
   const { folder, path, ledger, text } = await openLedger();
   await ledger.noteAccepted({ ...message, text: "Hello" });
   await ledger.noteOutcome(ID, "completed");
-  const broken = text().replace('"text": "Hello"', '"text": "Hello');
-  writeFileSync(path, broken);
+  const damage = (words: string) =>
+    writeFileSync(path, text().replace(`"text": "${words}"`, `"text": "${words}`));
+  damage("Hello");
   const next = await openLedger(folder);
+  // After a crash it is still open in the file.
   await next.ledger.noteAccepted({ ...message, text: "Go on" });
-  expect(next.ledger.snapshot(ID)?.turns).toMatchObject([{ text: "Go on" }]);
-  expect(readFileSync(`${path}.bad`, "utf8")).toBe(broken);
+  damage("Go on");
+  const { ledger: last } = await openLedger(folder);
+  const [notice] = last.snapshot(ID)?.turns ?? [];
+  expect(copiesOf(path)).toHaveLength(2);
+  expect(readFileSync(notice?.text.match(/`(.+)`/)?.[1] ?? "", "utf8")).toContain("Go on");
+  expect(copiesOf(path).join()).toContain("Hello");
+});
+
+test("a damaged chat stays in its file until there is room for a copy", async () => {
+  const { folder, path, ledger, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Hello" });
+  await ledger.noteOutcome(ID, "completed");
+  writeFileSync(path, text().replace('"text": "Hello"', '"text": "Hello'));
+  const { ledger: next } = await openLedger(folder);
+  const copy = join(folder, "in-the-way");
+  mkdirSync(copy);
+  vi.mocked(quarantinePathFor).mockReturnValueOnce(copy);
+  await expect(next.noteAccepted({ ...message, text: "Go on" })).rejects.toThrow("EISDIR");
+  expect(text()).toContain('"text": "Hello');
+  rmdirSync(copy);
+  await next.noteAccepted({ ...message, text: "Go on" });
+  expect(readFileSync(copy, "utf8")).toContain("Hello");
+  expect(text()).not.toContain('"text": "Hello');
 });

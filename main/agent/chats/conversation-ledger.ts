@@ -1,6 +1,7 @@
-import { copyFileSync } from "node:fs";
-import { mkdir, readFile, rename } from "node:fs/promises";
+import { writeFileSync } from "node:fs";
+import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { quarantineCorruptFile, quarantinePathFor } from "../../../base/atomic-file";
 import { createPauses } from "../../../base/pauses";
 import { quietly } from "../../../base/quietly";
 import { createStateFile } from "../../../base/state-file";
@@ -44,8 +45,13 @@ export type ConversationLedger = ReturnType<typeof createConversationLedger>;
 export function createConversationLedger(userDataRoot: string) {
   const path = join(userDataRoot, "conversations.json");
   const { documentOf, adopt } = createListDocument<Conversation>("conversations");
-  const serialize = ({ activeId, conversations }: Ledger) =>
-    documentOf({ activeId }, conversations);
+  /** What can't be read of damaged chats, by the file that it still has to get to. */
+  const damaged = new Map<string, Buffer>();
+  const serialize = ({ activeId, conversations }: Ledger) => {
+    // The ledger is written without them.
+    keepDamaged();
+    return documentOf({ activeId }, conversations);
+  };
   const file = createStateFile({ path, current: () => ledger && current(), serialize });
   let ledger: Ledger | undefined;
   let loading: Promise<void> | undefined;
@@ -67,14 +73,14 @@ export function createConversationLedger(userDataRoot: string) {
   async function load(): Promise<void> {
     await mkdir(userDataRoot, { recursive: true });
     const body = await readFile(path).catch(absent);
-    const own = body && readOwnLedger(body, () => copyFileSync(path, `${path}.bad`));
+    const own = body && readOwnLedger(body, setAside);
     for (const { conversation, text } of own?.chats ?? []) if (text) adopt(conversation, text);
     const stored = own?.ledger ?? (body && parsed(body));
     // Without a copy set aside, the next save would replace the only one: a failure is raised, and
     // the next call tries again.
     if (body && !stored) {
-      await rename(path, `${path}.bad`);
-      problem = `their file is damaged. It is kept as ${path}.bad`;
+      const copy = await quarantineCorruptFile(path);
+      problem = `their file is damaged. It is kept as ${copy}`;
       console.warn(`${path} could not be read and was set aside`);
     }
     ledger = stored ?? EMPTY;
@@ -82,6 +88,25 @@ export function createConversationLedger(userDataRoot: string) {
     // On a full disk the chats can still be read.
     else void quietly(file.save);
     if (own) setTimeout(() => void quietly(() => review(own.chats)), REVIEW_AFTER_MS).unref();
+  }
+
+  /** A chat can't be read. Answers where its text is kept, or will be once the disk takes it. */
+  function setAside(text: Buffer): string {
+    const copy = quarantinePathFor(path);
+    damaged.set(copy, text);
+    try {
+      keepDamaged();
+    } catch (error) {
+      console.warn("A damaged chat could not be set aside yet", error);
+    }
+    return copy;
+  }
+
+  function keepDamaged() {
+    for (const [copy, text] of damaged) {
+      writeFileSync(copy, text);
+      damaged.delete(copy);
+    }
   }
 
   /** What was said is read late, and may hold what today's rules don't let through. */

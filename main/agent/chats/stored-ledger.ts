@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { sleepingList } from "../../../base/sleeping-list";
 import { isPlainObject } from "../../../common/checks";
+import type { ConversationTurn } from "../../../common/conversations";
 import { lazy } from "../../../common/lazy";
 import { cutDocument } from "../list-document";
 import type { Conversation } from "./conversation";
@@ -28,13 +29,16 @@ interface OwnLedger {
  */
 export function readOwnLedger(
   document: Buffer,
-  /** The turns of a chat can't be read. It goes on without them, and may be written so from now on. */
-  onLoss: () => void,
+  /**
+   * The turns of a chat can't be read. It goes on without them, and is written so from now on. Answers
+   * where its text is kept.
+   */
+  setAside: (text: Buffer) => string,
 ): OwnLedger | undefined {
   try {
     const { fields, records } = cutDocument("conversations", document) ?? {};
     if (!isPlainObject(fields) || !records) return undefined;
-    const chats = Array.from(records, (text) => readChat(text, onLoss));
+    const chats = Array.from(records, (text) => readChat(text, setAside));
     const conversations = chats.map(({ conversation }) => conversation);
     return { ledger: ledgerAfterLoad(fields.activeId, conversations), chats };
   } catch {
@@ -42,7 +46,7 @@ export function readOwnLedger(
   }
 }
 
-function readChat(text: Buffer, onLoss: () => void): StoredChat {
+function readChat(text: Buffer, setAside: (text: Buffer) => string): StoredChat {
   const read = () => {
     const raw = JSON.parse(text.toString("utf8"));
     const conversation = parseConversation(raw);
@@ -58,23 +62,31 @@ function readChat(text: Buffer, onLoss: () => void): StoredChat {
       return read();
     } catch (error) {
       console.warn("What was said in a chat can't be read:", error);
-      onLoss();
-      return { conversation: header, isAsStored: true };
+      const turns = [lossNotice(setAside(text))];
+      return { conversation: { ...header, turns }, isAsStored: false };
     }
   });
+  // It is not open any more, and is written anew at once.
+  if (header.open) {
+    const { conversation } = whole();
+    return { conversation, reviewed: () => conversation };
+  }
   const turns = sleepingList(() => [...whole().conversation.turns]);
   const conversation = { ...header, turns };
   const reviewed = () => (whole().isAsStored ? conversation : whole().conversation);
   return { conversation, text, reviewed };
 }
 
+/** Stands where the chat would look empty. */
+const lossNotice = (copy: string): ConversationTurn => ({
+  role: "assistant",
+  text: `What was said here before can't be read: this chat is damaged. It is kept as \`${copy}\`.\n`,
+});
+
 const TURNS = ',\n      "turns": [\n';
 const TURNS_END = "\n      ],\n";
 
-/**
- * The chat without its turns. Nothing where there are none, for a chat of an older form, and for one that
- * was open: that is written anew at once.
- */
+/** The chat without its turns. Nothing where there are none, and for a chat of an older form. */
 function readHeader(text: Buffer): Conversation | undefined {
   const start = text.indexOf(TURNS);
   const end = text.lastIndexOf(TURNS_END);
@@ -83,5 +95,5 @@ function readHeader(text: Buffer): Conversation | undefined {
   const after = text.toString("utf8", end + TURNS_END.length);
   const raw = JSON.parse(`${before},"turns":[],${after}`);
   const header = parseConversation(raw);
-  return header.open || !isDeepStrictEqual(header, raw) ? undefined : header;
+  return isDeepStrictEqual(header, raw) ? header : undefined;
 }
