@@ -93,10 +93,11 @@ export function createChangeGuard(
         scope: { ...owner, root },
         requireApproval(what, question) {
           if (decision === "allow") return approvals.discard(approvalId, pageId);
+          const asked = JSON.stringify([what, question]);
           if (approvalId === null) {
-            refuse("approval-required", question, { approvalId: approvals.put(owner, what) });
+            refuse("approval-required", question, { approvalId: approvals.put(owner, asked) });
           }
-          if (approvals.use(approvalId, owner) !== what) refuse("blocked", texts.approvalExpired);
+          if (approvals.use(approvalId, owner) !== asked) refuse("blocked", texts.approvalExpired);
         },
       });
     } catch (error) {

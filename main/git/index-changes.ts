@@ -1,5 +1,5 @@
 import { PATH_LIST_BYTES } from "./file-inspection";
-import { isComplete, LITERAL_PATHS, listedPaths, type Repository } from "./repository";
+import { isComplete, listedPaths, type Repository } from "./repository";
 
 const OUTPUT_BYTES = 512 * 1024;
 /**
@@ -7,6 +7,7 @@ const OUTPUT_BYTES = 512 * 1024;
  * more than 32,767 characters.
  */
 const CHUNK = { paths: 1000, characters: 24_000 };
+const SHOWN_PROGRAM = 200;
 
 export type IndexVerb = "stage" | "unstage";
 
@@ -14,6 +15,19 @@ export type IndexVerb = "stage" | "unstage";
 interface IndexChange {
   done: string[];
   failed: string[];
+}
+
+/**
+ * Filters can't be left out as other programs are, and a folder that was unpacked or copied brings
+ * its own. So the question names them.
+ */
+export function indexQuestion(verb: IndexVerb, what: string, { filters }: Repository): string {
+  const question = `Global Policy requires approval to ${verb} ${what}.`;
+  if (verb === "unstage" || filters.length === 0) return question;
+  const programs = filters.map((program) =>
+    program.length > SHOWN_PROGRAM ? `${program.slice(0, SHOWN_PROGRAM)}…` : program,
+  );
+  return `${question} The repository's own settings make Git run: ${programs.join("; ")}`;
 }
 
 /** Changes files, not folders. Fails when it is cancelled. */
@@ -27,10 +41,10 @@ export async function changeIndex(
   const change: IndexChange = { done: [], failed: [] };
   for (const [command, paths] of commands) {
     if (paths.length === 0) continue;
-    const args = [LITERAL_PATHS, ...command, "--", ...paths];
+    const args = [...command, "--", ...paths];
+    const options = { maxBytes: OUTPUT_BYTES, withFilters: verb === "stage" };
     const isDone =
-      change.failed.length === 0 &&
-      isComplete(await repository.change(args, { maxBytes: OUTPUT_BYTES }));
+      change.failed.length === 0 && isComplete(await repository.changeIndex(args, options));
     change[isDone ? "done" : "failed"].push(...paths);
   }
   return change;

@@ -31,6 +31,10 @@ interface RunOptions {
   signal?: AbortSignal;
 }
 
+interface IndexOptions extends RunOptions {
+  withFilters: boolean;
+}
+
 /** A project whose folder is the top of a working tree. */
 export interface Repository {
   /** The project's real folder. */
@@ -42,6 +46,14 @@ export interface Repository {
    * are taken literally.
    */
   read(args: readonly string[], options: RunOptions): Promise<CommandResult>;
+  /**
+   * For the index alone, which needs no hook and nothing from elsewhere. Paths are taken literally.
+   * Of the programs that the repository's settings name only `filters` run, and only for staging:
+   * they say what is stored of a file.
+   */
+  changeIndex(args: readonly string[], options: IndexOptions): Promise<CommandResult>;
+  /** Programs that the repository's own settings name. */
+  filters: readonly string[];
   /** For what the user asked for: hooks and filters run as in a terminal. */
   change(args: readonly string[], options: RunOptions): Promise<CommandResult>;
 }
@@ -83,7 +95,8 @@ export async function openRepository(
   if (!place) return "no-repository";
   if (!isSamePath(place.top, root)) throw new Error("Repository is outside the project");
 
-  const harmless = await harmlessSettings((args) => run(args, { maxBytes: PROBE_BYTES }));
+  const filters = await filterSettings((args) => run(args, { maxBytes: PROBE_BYTES }));
+  const harmless = withoutPrograms(filters);
   return {
     root,
     gitFolder: place.gitFolder,
@@ -92,34 +105,59 @@ export async function openRepository(
         ...options,
         env: { ...READ_ONLY, ...options.env },
       }),
+    changeIndex: (args, { withFilters, ...options }) =>
+      run([LITERAL_PATHS, ...NO_HOOKS, ...(withFilters ? NO_MONITOR : harmless), ...args], {
+        ...options,
+        env: NO_FETCH,
+      }),
+    filters: programsOf(filters),
     change: run,
   };
 }
 
 /** For taking something back, which a cancelled request must not leave undone. */
-export function uncancelled({ read, change, ...place }: Repository): Repository {
+export function uncancelled(repository: Repository): Repository {
+  const { read, changeIndex, change } = repository;
   const { signal } = new AbortController();
   return {
-    ...place,
+    ...repository,
     read: (args, options) => read(args, { ...options, signal }),
+    changeIndex: (args, options) => changeIndex(args, { ...options, signal }),
     change: (args, options) => change(args, { ...options, signal }),
   };
 }
 
 /**
- * A look must not refresh the index file, nor fetch what a partial clone lacks: how to reach the
- * other side is a command in the repository's settings.
+ * A partial clone fetches what it lacks, and how to reach the other side is a command in the
+ * repository's settings.
  */
-export const READ_ONLY = { GIT_OPTIONAL_LOCKS: "0", GIT_ALLOW_PROTOCOL: "none" };
+const NO_FETCH = { GIT_ALLOW_PROTOCOL: "none" };
+
+/** A look must not refresh the index file either. */
+export const READ_ONLY = { GIT_OPTIONAL_LOCKS: "0", ...NO_FETCH };
+
+const NO_MONITOR = ["-c", "core.fsmonitor=false"];
+const NO_HOOKS = ["-c", "core.hooksPath=/dev/null"];
+
+interface FilterSettings {
+  /** Of the user and the system, by name. */
+  own: ReadonlyMap<string, string>;
+  /** Of the repository. */
+  foreign: ReadonlyMap<string, string>;
+}
+
+type RunGit = (args: readonly string[]) => Promise<CommandResult>;
 
 /**
  * Whoever can write files in a project can write its `.git/config` too, which names programs that
  * git starts when it only looks. These options switch them off; what the user's own settings name
  * stays, since without it large files and line ends would show as changed.
  */
-export async function harmlessSettings(
-  run: (args: readonly string[]) => Promise<CommandResult>,
-): Promise<string[]> {
+export async function harmlessSettings(run: RunGit): Promise<string[]> {
+  return withoutPrograms(await filterSettings(run));
+}
+
+async function filterSettings(run: RunGit): Promise<FilterSettings> {
   const list = await run(
     ["config", "--null", "--show-scope", "--includes"].concat("--get-regexp", "^filter\\."),
   );
@@ -127,21 +165,30 @@ export async function harmlessSettings(
   if (!isComplete(list) && !isNothingSet) throw new Error("Git failed");
   const pieces = list.stdout.toString().split("\0");
   const own = new Map<string, string>();
-  const foreign = new Set<string>();
+  const foreign = new Map<string, string>();
   for (let at = 0; at + 1 < pieces.length; at += 2) {
     const [scope, setting = ""] = [pieces[at], pieces[at + 1]];
     const nameEnd = setting.includes("\n") ? setting.indexOf("\n") : setting.length;
-    const name = setting.slice(0, nameEnd);
-    if (scope === "local" || scope === "worktree") foreign.add(name);
-    else own.set(name, setting.slice(nameEnd + 1));
+    const settings = scope === "local" || scope === "worktree" ? foreign : own;
+    settings.set(setting.slice(0, nameEnd), setting.slice(nameEnd + 1));
   }
   // An option ends its name at the first "=", and would switch off something else.
-  if ([...foreign].some((name) => name.includes("="))) throw new Error("Git failed");
-  const settings = [...foreign].map((name) => {
+  if ([...foreign.keys()].some((name) => name.includes("="))) throw new Error("Git failed");
+  return { own, foreign };
+}
+
+function withoutPrograms({ own, foreign }: FilterSettings): string[] {
+  const settings = [...foreign.keys()].flatMap((name) => {
     const whenUnset = name.endsWith(".required") ? "false" : "";
-    return `${name}=${own.get(name) ?? whenUnset}`;
+    return ["-c", `${name}=${own.get(name) ?? whenUnset}`];
   });
-  return ["core.fsmonitor=false", ...settings].flatMap((setting) => ["-c", setting]);
+  return [...NO_MONITOR, ...settings];
+}
+
+/** Those that run when a file is staged, each once. */
+function programsOf({ foreign }: FilterSettings): string[] {
+  const programs = [...foreign].filter(([name]) => /\.(?:clean|process)$/.test(name));
+  return [...new Set(programs.map(([, program]) => program).filter(Boolean))];
 }
 
 /** A merge or a cherry-pick waits for its commit, which may change nothing. */

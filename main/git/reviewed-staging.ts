@@ -19,7 +19,7 @@ import {
   refuse,
   refuseWhenLocked,
 } from "./guarded-change";
-import { changeIndex, changeIndexInChunks } from "./index-changes";
+import { changeIndex, changeIndexInChunks, indexQuestion } from "./index-changes";
 import { jailGitPath, projectFolder, type Repository, uncancelled } from "./repository";
 import { readBlobs, stagedBlobs } from "./staged-blobs";
 import type { StagingReviews } from "./staging-reviews";
@@ -47,7 +47,7 @@ export function createReviewedStaging(
       }
       requireApproval(
         JSON.stringify([reviewId, ...chosen.toSorted()]),
-        `Global Policy requires approval to stage ${files(chosen.length)} that Dozo Zodod flagged.`,
+        indexQuestion("stage", `${files(chosen.length)} that Dozo Zodod flagged`, repository),
       );
 
       const skipped: GitSkippedPath[] = [];

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { GitIndexMutation } from "../../common/git-actions";
@@ -227,6 +227,55 @@ test("names a lock that git has left behind", async () => {
   });
   expect(await mutate("stage", "a.txt")).toEqual(locked);
   expect(await mutate("stage-all")).toEqual(locked);
+});
+
+test("runs no program of a folder that came with its repository, but the filters it names", async () => {
+  const project = gitProject();
+  const traps = join(project.home, "traps");
+  const trap = (name: string) => `touch '${join(traps, name)}'; cat`;
+  const trapped = () => readdirSync(traps);
+  const base = { "a.txt": "a\r\n", ".gitattributes": "*.txt filter=mine text=auto\n" };
+  project.commit({ ...base, "b.txt": "b" });
+  mkdirSync(traps);
+  const hooks = join(project.root, ".git/hooks");
+  for (const hook of ["post-index-change", "reference-transaction"]) {
+    writeFileSync(join(hooks, hook), `#!/bin/sh\n${trap(hook)}\n`, { mode: 0o755 });
+  }
+  // The other side of a partial clone is asked for what is missing, with any program as the way.
+  const blob = project.git("rev-parse", ":a.txt").trim();
+  rmSync(join(project.root, ".git/objects", blob.slice(0, 2), blob.slice(2)));
+  const settings = {
+    "core.fsmonitor": trap("monitor"),
+    "extensions.partialClone": "origin",
+    "remote.origin.promisor": "true",
+    "remote.origin.url": `ext::touch ${join(traps, "remote")}`,
+    "protocol.ext.allow": "always",
+    "filter.mine.clean": trap("filter"),
+  };
+  for (const [name, value] of Object.entries(settings)) project.git("config", name, value);
+  rmSync(traps, { recursive: true });
+  mkdirSync(traps);
+
+  const { mutate } = stagingOf(project, "ask");
+  const approved = async (operation: "stage" | "unstage", path: string) => {
+    const { approvalId, message } = await mutate(operation, path);
+    const { status } = await mutate(operation, path, approvalId);
+    return { status, message };
+  };
+  project.write({ "b.txt": "new" });
+  expect(await approved("stage", "b.txt")).toEqual({
+    status: "changed",
+    message: `Global Policy requires approval to stage this change. The repository's own settings make Git run: ${trap("filter")}`,
+  });
+  expect(trapped()).toEqual(["filter"]);
+  rmSync(join(traps, "filter"));
+  expect(await approved("unstage", "b.txt")).toEqual({
+    status: "changed",
+    message: "Global Policy requires approval to unstage this change.",
+  });
+  project.write({ "a.txt": "new\r\n" });
+  await approved("stage", "a.txt");
+  expect(trapped()).toEqual(["filter"]);
 });
 
 test("an approval serves once, for one request of one page, for five minutes", async () => {

@@ -9,7 +9,7 @@ import {
   refuse,
   refuseWhenLocked,
 } from "./guarded-change";
-import { changeIndex, changeIndexInChunks, type IndexVerb } from "./index-changes";
+import { changeIndex, changeIndexInChunks, type IndexVerb, indexQuestion } from "./index-changes";
 import { jailGitPath } from "./repository";
 import { createReviewedStaging } from "./reviewed-staging";
 import { createStagingReviews } from "./staging-reviews";
@@ -32,8 +32,7 @@ export function createGitStaging(input: GitChangeInput) {
     relativePath: string,
   ): Promise<GitActionResult> {
     const path = await jailGitPath(repository.root, relativePath);
-    const question = `Global Policy requires approval to ${verb} this change.`;
-    requireApproval(JSON.stringify([verb, path]), question);
+    requireApproval(JSON.stringify([verb, path]), indexQuestion(verb, "this change", repository));
     let files = [path];
     if (verb === "stage") {
       const stageable = await stageableFiles(repository, path, await safeguardEnabled());
@@ -57,8 +56,7 @@ export function createGitStaging(input: GitChangeInput) {
     { repository, scope, requireApproval }: GuardedChange,
     verb: IndexVerb,
   ): Promise<GitActionResult> {
-    const question = `Global Policy requires approval to ${verb} all changes.`;
-    requireApproval(JSON.stringify([`${verb}-all`]), question);
+    requireApproval(`${verb}-all`, indexQuestion(verb, "all changes", repository));
     const changes = await allChanges(repository);
     if (changes === "failed") return refuse("failed", `Git ${verb} failed.`);
     if (changes === "too-many") {
