@@ -8,6 +8,8 @@ import { onTestFinished } from "vitest";
 export interface ModelReply {
   text?: string;
   tools?: { name: string; input: object }[];
+  /** Why the service takes no request now. */
+  refusal?: string;
 }
 
 /** One request of an agent, as far as tests want to know it. */
@@ -41,8 +43,11 @@ export async function startClaudeModel(
     const isConversation = (body.tools ?? []).length > 0;
     const request = readRequest(body);
     if (isConversation) requests.push(request);
-    const answer = isConversation ? await reply(request) : { text: "Fine" };
-    if (body.stream) stream(response, body.model, answer);
+    const answer: ModelReply = isConversation ? await reply(request) : { text: "Fine" };
+    if (answer.refusal !== undefined) {
+      const error = { type: "invalid_request_error", message: answer.refusal };
+      response.writeHead(400).end(JSON.stringify({ type: "error", error }));
+    } else if (body.stream) stream(response, body.model, answer);
     else response.setHeader("content-type", "application/json").end(JSON.stringify(whole(answer)));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -92,6 +92,8 @@ interface AcpTurnResult {
   sessionId: string | null;
   /** Why it failed, for the user. */
   error: string;
+  /** The agent's reply ends with the same words. */
+  hasSaidError?: boolean;
   usage: TokenUsage | null;
 }
 
@@ -174,9 +176,13 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
         const sessionId = session?.id ?? null;
         return { outcome: "cancelled", isHeard, sessionId, error: "", usage: null };
       }
-      if (running.reply !== "") tellRest(running);
-      const error = publicError((failure as Error).message, providerName);
-      return { outcome: "failed", isHeard, sessionId: null, error, usage: null };
+      const { reply } = running;
+      if (reply !== "") tellRest(running);
+      const { message } = failure as Error;
+      const reason = message.replace(/^Internal error: /, "").trim();
+      const hasSaidError = reason !== "" && reply.trimEnd().endsWith(reason);
+      const error = publicError(message, providerName);
+      return { outcome: "failed", isHeard, sessionId: null, error, hasSaidError, usage: null };
     } finally {
       signal.removeEventListener("abort", interrupt);
       current = undefined;

@@ -211,6 +211,17 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     expect(results().join()).not.toMatch(/\bone\b|purple/);
   });
 
+  test("says once why it has failed", async () => {
+    const { host, settled, told } = await openClaudeStage(() => ({ refusal: "Out of order" }));
+    await host.send({ mode: "ask", text: "Hi" });
+    await settled();
+    expect(told().slice(2)).toEqual([
+      "text: API Error: 400 Out of order",
+      "exit: Exited 1",
+      "status: Failed",
+    ]);
+  });
+
   test("sees the pictures that the user attaches, and may look again", async () => {
     const own = join(temporaryFolder(), "file-own.png");
     const look = { tools: [{ name: "Read", input: { file_path: own } }] };

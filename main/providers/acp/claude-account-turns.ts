@@ -122,7 +122,7 @@ export function createClaudeTurns({ claude, adapter, choice, env, records }: Cla
       return "cancelled";
     }
     lane.session = undefined;
-    return failTurn(turn, result.error);
+    return failTurn(turn, result.error, result.hasSaidError);
   }
 
   return {
