@@ -17,10 +17,13 @@ export interface ProjectAccessPrompt {
   allowAlways: boolean;
 }
 
+/** "revoke-unsaved": no longer allowed, but it would be again after a start. */
+export type StandingAccess = "always-allow" | "not-allowed" | "revoke-unsaved";
+
 export interface ProjectAccessStatus {
   projectId: string;
   projectName: string;
   projectPath: string;
-  read: "always-allow" | "not-allowed";
-  write: "always-allow" | "not-allowed";
+  read: StandingAccess;
+  write: StandingAccess;
 }

@@ -85,6 +85,7 @@ function teardown(services: Services): (() => void | Promise<void>)[] {
     () => services.updateScheduler.stop(),
     () => services.requireAccount.existing()?.dispose(),
     () => services.requireAgentHost.existing()?.stopAll(),
+    () => services.requireProjectAccess.existing()?.flush(),
     () => services.stopMcpServers(),
     () => services.requireBroker.existing()?.stop(),
     () => services.requireMemoryToolHost.existing()?.stop(),

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ProjectAccessChoice, ProjectAccessPrompt } from "../../common/project-access";
 import type { PolicyDecision } from "../../common/settings";
 import { temporaryFolder } from "../../test/temporary-folder";
@@ -159,16 +159,41 @@ test("takes back what the user is just allowing for good", async () => {
   expect(await isAuthorized(request, "write")).toBe(false);
 });
 
-test("stops the agent although the store can't be written, and the next try is saved", async () => {
-  const { ask, revoke, revoked, isAuthorized, file } = setUp();
+test("what is revoked on a full disk stays so after a start, and the rest is saved later", async () => {
+  const { ask, revoke, revoked, isAuthorized, status, flush, file } = setUp();
+  const other = { ...request, projectId: "q" };
   await ask("always-allow");
+  await ask("always-allow", other);
   mkdirSync(`${file}.tmp/in-the-way`, { recursive: true });
-  await expect(revoke("p")).rejects.toThrow();
+  await revoke("p");
   expect(revoked).toHaveLength(1);
   expect(await isAuthorized(nextTurn, "read")).toBe(false);
+  expect(await status(project)).toMatchObject({ read: "not-allowed" });
+  const restart = () => setUp(join(file, ".."));
+  expect(await restart().isAuthorized(nextTurn, "read")).toBe(false);
 
   rmSync(`${file}.tmp`, { recursive: true });
-  await revoke("p");
+  await flush();
+  expect(await restart().isAuthorized(nextTurn, "read")).toBe(false);
+  expect(await restart().isAuthorized(other, "read")).toBe(true);
+});
+
+test("a disk that can only be read leaves the revoke to be saved, by itself or by the next try", async () => {
+  const { ask, revoke, revoked, isAuthorized, status, file } = setUp();
+  await ask("always-allow");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  renameSync(file, `${file}.kept`);
+  mkdirSync(file);
+  await expect(revoke("p")).rejects.toThrow("EISDIR");
+  expect(revoked).toHaveLength(1);
+  expect(await isAuthorized(nextTurn, "read")).toBe(false);
+  expect(await status(project)).toMatchObject({ read: "revoke-unsaved" });
+
+  rmdirSync(file);
+  renameSync(`${file}.kept`, file);
+  vi.runAllTimers();
+  await expect.poll(() => status(project)).toMatchObject({ read: "not-allowed" });
   expect(await setUp(join(file, "..")).isAuthorized(nextTurn, "read")).toBe(false);
 });
 

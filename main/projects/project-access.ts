@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createJsonStore } from "../../base/json-store";
 import { isPlainObject } from "../../common/checks";
@@ -57,12 +58,16 @@ interface PendingPrompt extends TurnAccess {
   outcome: Promise<boolean>;
 }
 
+/** A full disk may have room by then. */
+const SAVE_AGAIN_MS = 10_000;
+
 export type ProjectAccessBroker = ReturnType<typeof createProjectAccessBroker>;
 
 /** Decides whether an agent's turn may read or write a project, and asks the user where needed. */
 export function createProjectAccessBroker(input: ProjectAccessInput) {
+  const path = join(input.userDataRoot, "project_access.json");
   const store = createJsonStore<ProjectAccessGrant[]>({
-    path: join(input.userDataRoot, "project_access.json"),
+    path,
     parse: parseGrants,
     empty: () => [],
     serialize: (grants) => ({ version: 1, grants }),
@@ -71,8 +76,10 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     broken: "never",
   });
   let loading: Promise<Map<string, ProjectAccessGrant>> | undefined;
-  /** The file says something else than what counts. */
-  let isUnsaved = false;
+  /** As the file has them. After a save that failed it may still allow what no longer counts. */
+  let written: readonly ProjectAccessGrant[] = [];
+  /** Set as long as the file lacks what counts. */
+  let nextSave: NodeJS.Timeout | undefined;
   const allowedOnce = new Map<string, TurnAccess>();
   const pending = new Map<string, PendingPrompt>();
   /** Turns that are over. Their ids need not count up: each caller has its own way to number them. */
@@ -82,9 +89,10 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
 
   /** Held in memory from the first look on, so that a revoke counts even when it can't be saved. */
   async function grantsById() {
-    loading ??= store
-      .load()
-      .then((grants) => new Map(grants.map((grant) => [grant.projectId, grant])));
+    loading ??= store.load().then((grants) => {
+      written = grants;
+      return new Map(grants.map((grant) => [grant.projectId, grant]));
+    });
     try {
       return await loading;
     } catch (error) {
@@ -102,11 +110,18 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   ) {
     if (grant && (grant.read || grant.write)) grants.set(projectId, grant);
     else grants.delete(projectId);
+    await save();
+  }
+
+  async function save() {
+    const grants = await grantsById();
     try {
-      await store.update(() => [...grants.values()]);
-      isUnsaved = false;
+      written = await store.update(() => [...grants.values()]);
+      clearTimeout(nextSave);
+      nextSave = undefined;
     } catch (error) {
-      isUnsaved = true;
+      clearTimeout(nextSave);
+      nextSave = setTimeout(() => save().catch(() => undefined), SAVE_AGAIN_MS).unref();
       throw error;
     }
   }
@@ -211,15 +226,27 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   async function takeBack(projectId: string, capability?: ProjectCapability) {
     const grants = await grantsById();
     const known = grants.get(projectId);
-    // After a save that failed the file may still allow what is gone from memory.
-    if (!known && !isUnsaved) return;
+    if (!known && !written.some((grant) => grant.projectId === projectId)) return;
     const rest = known && capability && { ...known, [capability]: false };
-    await setGrant(grants, projectId, rest);
+    try {
+      await setGrant(grants, projectId, rest);
+    } catch (error) {
+      // Without the file the user is asked again. A full disk lets go of it, and has room for the next.
+      await rm(path, { force: true }).catch(() => {
+        throw error;
+      });
+      written = [];
+      await save().catch(() => undefined);
+    }
   }
 
   async function status({ id, name, path }: ProjectAccessTarget): Promise<ProjectAccessStatus> {
-    const of = async (capability: ProjectCapability) =>
-      (await isAlwaysAllowed(id, path, capability)) ? "always-allow" : "not-allowed";
+    const of = async (capability: ProjectCapability) => {
+      if (await isAlwaysAllowed(id, path, capability)) return "always-allow";
+      const last = written.find(({ projectId }) => projectId === id);
+      const isStillWritten = last?.projectPath === path && last[capability];
+      return isStillWritten ? "revoke-unsaved" : "not-allowed";
+    };
     return {
       projectId: id,
       projectName: name,
@@ -239,6 +266,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
     },
     status,
     revoke,
+    /** Tries once more to save what could not be saved before. */
+    flush: async () => nextSave && save(),
   };
 }
 

@@ -3,6 +3,7 @@ import type {
   ProjectAccessPrompt,
   ProjectAccessStatus,
   ProjectCapability,
+  StandingAccess,
 } from "../../common/project-access";
 import type { ProjectSummary } from "../../common/projects";
 import { showDirectionControls } from "../../common/text-direction";
@@ -10,6 +11,12 @@ import { isAimed } from "../shell/aimed-click";
 import { namedParts } from "../shell/named-parts";
 
 const REQUESTED_ACCESS = { read: "Read project files", write: "Modify project files" };
+
+const STANDING_ACCESS: Record<StandingAccess, string> = {
+  "always-allow": "Always allowed",
+  "not-allowed": "Not allowed",
+  "revoke-unsaved": "Revoked, but not saved yet",
+};
 
 /** Asks the user about agents' access to projects, and shows what was allowed for good. */
 export function installProjectAccess() {
@@ -96,9 +103,8 @@ function installManager(dialog: HTMLDialogElement) {
     fields.error.textContent = "";
     for (const button of revokeButtons) {
       const capability = button.value as ProjectCapability;
-      const isAllowed = status[capability] === "always-allow";
-      fields[capability].textContent = isAllowed ? "Always allowed" : "Not allowed";
-      button.disabled = !isAllowed;
+      fields[capability].textContent = STANDING_ACCESS[status[capability]];
+      button.disabled = status[capability] === "not-allowed";
     }
   }
 
@@ -112,9 +118,12 @@ function installManager(dialog: HTMLDialogElement) {
       // Turns are stopped first: by now the dialog may be about another project.
       if (id === projectId) paint(status);
     } catch {
+      const status = await projects.accessStatus({ id }).catch(() => undefined);
       if (id !== projectId) return;
-      fields.error.textContent = `Could not revoke ${capability} access.`;
+      if (status) paint(status);
       button.disabled = false;
+      if (status?.[capability] === "revoke-unsaved") return;
+      fields.error.textContent = `Could not revoke ${capability} access.`;
     }
   }
 
