@@ -29,8 +29,9 @@ export async function executeSafeguardedTool(
   args: Readonly<Record<string, unknown>>,
   roots: readonly string[],
   patterns: readonly string[],
+  namedFrom?: readonly string[],
 ): Promise<ToolPayload> {
-  const found = await executeWorkspaceTool(tool, args, roots);
+  const found = await executeWorkspaceTool(tool, args, roots, namedFrom);
   const { ok, path, text, lineStart, hits, files } = found;
   const isShown = async (each: FoundText) =>
     !classifyMaterial(each.path, await inContext(each, roots), patterns).protected;

@@ -3,23 +3,24 @@ import { basename } from "node:path";
 import { createFolderProbe } from "./folder-probe";
 import { HOST_PATH_STYLE, isInsideRoot } from "./path-containment";
 
-/** Nothing for a path that leads to no folder, or to a disk that doesn't answer. */
-const realFolder = createFolderProbe(async (path) => {
+/** Nothing for a path that leads to no folder and no file, or to a disk that doesn't answer. */
+const realRoot = createFolderProbe(async (path) => {
   const real = await realpath(path);
-  return (await stat(real)).isDirectory() ? real : undefined;
+  const stats = await stat(real);
+  return stats.isDirectory() || stats.isFile() ? real : undefined;
 });
 
-/** The real folders among the given ones, each once. */
+/** The real paths of those that exist, each once. A root can be a single file. */
 export async function canonicalizeRoots(roots: readonly string[]): Promise<string[]> {
   const found: string[] = [];
   for (const root of roots.filter(Boolean)) {
-    const real = await realFolder(root).catch(() => undefined);
-    if (real !== undefined && !found.some((other) => isSameFolder(real, other))) found.push(real);
+    const real = await realRoot(root).catch(() => undefined);
+    if (real !== undefined && !found.some((other) => isSamePlace(real, other))) found.push(real);
   }
   return found;
 }
 
-function isSameFolder(one: string, other: string): boolean {
+function isSamePlace(one: string, other: string): boolean {
   return isInsideRoot(one, other, HOST_PATH_STYLE) && isInsideRoot(other, one, HOST_PATH_STYLE);
 }
 

@@ -1,5 +1,5 @@
-import { realpathSync } from "node:fs";
-import { basename, extname, relative } from "node:path";
+import { realpathSync, statSync } from "node:fs";
+import { basename, dirname, extname, relative } from "node:path";
 import { isProtectedPath } from "../common/secrets/protected-material";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { MAX_FOUND } from "../common/workspace-tools";
@@ -78,6 +78,10 @@ function isRealPath(path: string): boolean {
 async function walkFiles(roots: readonly string[], visit: (path: string, root: string) => boolean) {
   let entries = 0;
   for (const root of roots) {
+    if (isFile(root)) {
+      if (!isProtectedPath(root) && !visit(root, dirname(root))) return;
+      continue;
+    }
     const isDone = await walkFolder(root, {
       foldersLast: true,
       follows: (path) => isInsideAny(roots, path),
@@ -90,6 +94,10 @@ async function walkFiles(roots: readonly string[], visit: (path: string, root: s
     });
     if (!isDone) return;
   }
+}
+
+function isFile(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
 /** Whether a line matches. The agent's expressions can't take for ever: their time is linear. */

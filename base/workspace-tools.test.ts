@@ -132,6 +132,22 @@ test("links are followed within the roots, and no further", async () => {
   }
 });
 
+test("a root can be a single file, beside which nothing is seen", async () => {
+  const folder = tree({ "notes/own.md": "todo", "notes/other.md": "todo", "app/a.txt": "" });
+  const at = (name: string) => join(folder, name);
+  const roots = [at("app"), at("notes/own.md")];
+  for (const args of [{ query: "todo" }, { query: "todo", file_glob: "*.md" }]) {
+    expect(await found(folder, "workspace_search", args, roots)).toEqual(["notes/own.md:1"]);
+  }
+  expect(await found(folder, "workspace_find_files", { query: "notes" }, roots)).toEqual([
+    "notes/own.md",
+  ]);
+  const read = async (path: string) =>
+    (await executeWorkspaceTool("workspace_read_file", { path }, roots, [at("notes")])).ok;
+  expect([await read(at("notes/own.md")), await read("own.md")]).toEqual([true, true]);
+  expect([await read(at("notes/other.md")), await read("other.md")]).toEqual([false, false]);
+});
+
 test.each<[string, string | Buffer, object, object]>([
   ["whole", "one\r\ntwo\r\n", {}, { text: "one\ntwo\n", lineEnd: 3, truncated: false }],
   ["when empty", "", {}, { text: "", lineStart: 1, lineEnd: 1 }],

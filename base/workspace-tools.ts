@@ -13,12 +13,13 @@ const CARRIAGE_RETURN = 13;
 
 /**
  * Runs one of the tools by which agents look into the folders that they were granted. A refusal is
- * an answer like any other.
+ * an answer like any other. Files can also be named from folders that are not granted themselves.
  */
 export async function executeWorkspaceTool(
   name: string,
   args: Readonly<Record<string, unknown>>,
   grantedRoots: readonly string[],
+  namedFrom: readonly string[] = [],
 ): Promise<ToolPayload> {
   const roots = await canonicalizeRoots(grantedRoots);
   switch (name) {
@@ -27,7 +28,7 @@ export async function executeWorkspaceTool(
     case "workspace_find_files":
       return findTool(args, selectRoots(roots, args.scope));
     case "workspace_read_file":
-      return readFileTool(args, roots);
+      return readFileTool(args, roots, namedFrom);
     default:
       return refusal("unknown tool");
   }
@@ -36,8 +37,9 @@ export async function executeWorkspaceTool(
 async function readFileTool(
   args: Readonly<Record<string, unknown>>,
   roots: readonly string[],
+  namedFrom: readonly string[],
 ): Promise<ToolPayload> {
-  const path = await resolveReadPath(args.path, roots);
+  const path = await resolveReadPath(args.path, roots, namedFrom);
   const stats = path === undefined ? undefined : await stat(path).catch(() => undefined);
   if (path === undefined || isProtectedPath(path) || !stats?.isFile()) {
     return refusal("file is outside Project Scope or unavailable");
@@ -67,11 +69,16 @@ async function readFileTool(
 }
 
 /** The real path of the first file that the path can mean, within the roots. */
-async function resolveReadPath(path: unknown, roots: readonly string[]) {
+async function resolveReadPath(
+  path: unknown,
+  roots: readonly string[],
+  namedFrom: readonly string[],
+) {
   if (typeof path !== "string" || path === "" || path.includes("\0")) return undefined;
   // Windows paths are absolute everywhere.
   const isWhole = isAbsolute(path) || /^(?:[a-z]:[\\/]|\\\\)/i.test(path);
-  for (const candidate of isWhole ? [path] : roots.map((root) => join(root, path))) {
+  const folders = [...roots, ...namedFrom];
+  for (const candidate of isWhole ? [path] : folders.map((folder) => join(folder, path))) {
     const real = await realpath(candidate).catch(() => undefined);
     if (real !== undefined && isInsideAny(roots, real)) return real;
   }

@@ -28,6 +28,8 @@ export interface ApiToolHostInput extends WritePlaces {
   roots: readonly string[];
   /** Beside the roots: their files can be read, and no search goes through them. */
   readable?: readonly string[];
+  /** Files can be named from these folders too, when they may be read. */
+  namedFrom?: readonly string[];
   /** Asked before each call: what was allowed at the turn's start may not be any more. */
   authorize(): Promise<WorkspaceAuthorization>;
   /** The turn may change files. */
@@ -70,7 +72,7 @@ function changing(
  * start the tool server. They run here, and what they find passes the safeguard before it leaves.
  */
 export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceToolHost {
-  const { roots, readable = [], allowWrites, authorize } = input;
+  const { roots, readable = [], namedFrom, allowWrites, authorize } = input;
   const changes = allowWrites ? CHANGES : [];
   const offered = [
     ...workspaceToolDescriptors,
@@ -99,7 +101,7 @@ export function createWorkspaceReadToolHost(input: ApiToolHostInput): WorkspaceT
       const args = parseReadInput(name, value);
       const within = name === "workspace_read_file" ? [...roots, ...readable] : roots;
       return ({ safeguardPatterns: patterns }, signal) =>
-        runGuardedToolInThread({ tool: name, args, roots: within, patterns }, signal);
+        runGuardedToolInThread({ tool: name, args, roots: within, patterns, namedFrom }, signal);
     }
     if (name === WORKSPACE_WRITE_TOOL_NAME) {
       const request = parseWriteInput(value);

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import type { ProjectCapability } from "../../common/project-access";
-import { skillsFolder } from "../agent/documents/skills";
-import { vantorRootFor } from "../agent/documents/vantor-folder";
+import { sharedPlaces, vantorRootFor } from "../agent/documents/vantor-folder";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 import type { TurnProjectAccess } from "../agent/turns/provider-permissions";
 import type { Services } from "../services";
@@ -54,16 +53,22 @@ export function createApiWorkspaces({
 
     const first = await authorize();
     if (!first.allowed) return null;
-    const writableRoots = [projectPath, vantorRootFor(userDataRoot)];
+    const { own: documents, readable } = sharedPlaces(userDataRoot, projectPath);
+    // The model names its documents from the folder that they all lie in.
+    const tree = vantorRootFor(userDataRoot);
     const attachments = readOnlyRoots.length > 0 ? [join(userDataRoot, "attachments")] : [];
-    const places = { writableRoots, readOnlyRoots: [...readOnlyRoots, ...attachments] };
+    const places = {
+      writableRoots: [projectPath, tree, ...documents],
+      readOnlyRoots: [tree, ...readOnlyRoots, ...attachments],
+    };
     const { conversationId, turnId } = own;
     const turn = { conversationId, jobId: `${conversationId}#${turnId}` };
     return createWorkspaceReadToolHost({
       ...places,
       authorize,
-      roots: [...writableRoots, ...readOnlyRoots],
-      readable: [skillsFolder(userDataRoot)],
+      roots: [projectPath, ...documents, ...readOnlyRoots],
+      readable,
+      namedFrom: [tree],
       allowWrites: mode === "execute" && first.writeAllowed,
       git: later().agentGitTool,
       move: (args, signal) => move(args, { ...turn, ...places }, signal),

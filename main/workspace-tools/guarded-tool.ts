@@ -8,6 +8,8 @@ export interface GuardedCall {
   roots: readonly string[];
   /** Protected path patterns. */
   patterns: readonly string[];
+  /** Files can be named from here too, when they lie in a root. */
+  namedFrom?: readonly string[] | undefined;
 }
 
 const MAX_RESULT_BYTES = 256 * 1024;
@@ -18,8 +20,9 @@ export async function runGuardedTool({
   args,
   roots,
   patterns,
+  namedFrom,
 }: GuardedCall): Promise<ToolPayload> {
-  const shown = await executeSafeguardedTool(tool, args, roots, patterns);
+  const shown = await executeSafeguardedTool(tool, args, roots, patterns, namedFrom);
   if (!fits(shown)) return tooMuch();
   if (tool !== "workspace_read_file" || !shown.ok) return shown;
   const text = String(shown.text);

@@ -112,7 +112,8 @@ async function locateBoth(paths: { from: string; to: string }, turn: MoveTurn) {
   if (roots.length === 0) {
     throw new ToolRefusal("NOT_AUTHORIZED", "No project root is writable in this turn");
   }
-  const from = await locate("source", paths.from, roots, readOnly);
+  const isKept = (path: string) => isProtectedPath(path, roots, readOnly, HOST_PATH_STYLE);
+  const from = await locate("source", paths.from, roots, isKept);
   if (!from) {
     throw new ToolRefusal(
       "NOT_FOUND",
@@ -133,7 +134,7 @@ async function locateBoth(paths: { from: string; to: string }, turn: MoveTurn) {
       "The source is not a regular file; directories cannot be renamed with this tool",
     );
   }
-  const to = await locate("destination", paths.to, [from.root], readOnly);
+  const to = await locate("destination", paths.to, [from.root], isKept);
   if (!to) throw outside("destination");
   if (to.path === from.path) {
     throw new ToolRefusal("INVALID_ARGUMENT", "The source and the destination are the same path");
@@ -153,7 +154,7 @@ async function locate(
   which: "source" | "destination",
   path: string,
   roots: readonly string[],
-  readOnly: readonly string[],
+  isKept: (path: string) => boolean,
 ): Promise<Place | undefined> {
   for (const root of roots) {
     const wanted = containsAbsolutePath(path) ? path : join(root, path);
@@ -166,8 +167,7 @@ async function locate(
     }
     const place = { root, path: join(folder, last), name: "" };
     place.name = relative(root, place.path).split(sep).join("/");
-    const isKept = isProtectedPath(place.path, [root], readOnly, HOST_PATH_STYLE);
-    if (isInGitFolder(place.name) || isKept) throw outside(which);
+    if (isInGitFolder(place.name) || isKept(place.path)) throw outside(which);
     return place;
   }
   return undefined;

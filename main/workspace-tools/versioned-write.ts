@@ -15,8 +15,8 @@ import { basename, dirname, join, relative } from "node:path";
 import {
   HOST_PATH_STYLE,
   isInGitFolder,
+  isProtectedPath,
   lexicalInside,
-  writesAvoidProtectedRoots,
 } from "../../base/path-containment";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../base/pinned-folder";
 import { createSerialQueue, type SerialQueue } from "../../base/serial-queue";
@@ -44,8 +44,9 @@ export interface VersionedWrite {
 }
 
 export interface WritePlaces {
+  /** The first that has a path's folder is meant. */
   writableRoots: readonly string[];
-  /** May lie within the writable ones. */
+  /** Of these and the writable ones, the innermost around a path decides. */
   readOnlyRoots: readonly string[];
   authorize(): Promise<WorkspaceAuthorization>;
 }
@@ -71,22 +72,15 @@ export function safeRelativeWritePath(path: string): boolean {
  */
 export async function executeWorkspaceWrite(
   request: VersionedWrite,
-  { writableRoots, readOnlyRoots, authorize }: WritePlaces,
+  places: WritePlaces,
   signal?: AbortSignal,
 ): Promise<ToolPayload> {
   signal?.throwIfAborted();
-  const { path } = request;
-  const isAllowed = writesAvoidProtectedRoots(
-    [path],
-    writableRoots,
-    readOnlyRoots,
-    HOST_PATH_STYLE,
-  );
-  const target = isAllowed ? await resolveWriteTarget(writableRoots, path) : undefined;
+  const target = await resolveWriteTarget(places, request.path);
   if (!target) return refusal("workspace write path is unavailable");
   return serializeWorkspaceWrite(target.path, async () => {
     signal?.throwIfAborted();
-    const { allowed, writeAllowed, safeguardPatterns } = await authorize();
+    const { allowed, writeAllowed, safeguardPatterns } = await places.authorize();
     signal?.throwIfAborted();
     if (!allowed || !writeAllowed) return refusal("workspace write is not authorized");
     return replace(request, target, safeguardPatterns, signal);
@@ -128,15 +122,20 @@ async function replace(
 
 /** In the first root that has the path's folder. */
 async function resolveWriteTarget(
-  roots: readonly string[],
+  { writableRoots, readOnlyRoots }: WritePlaces,
   path: string,
 ): Promise<Target | undefined> {
-  for (const root of await canonicalizeRoots(roots)) {
+  const roots = await canonicalizeRoots(writableRoots);
+  const readOnly = await canonicalizeRoots(readOnlyRoots);
+  for (const root of roots) {
     const wanted = lexicalInside(root, path, HOST_PATH_STYLE);
     const folder = await realpath(dirname(wanted)).catch(() => undefined);
     if (folder === undefined || !isInside(root, folder)) continue;
     const target = { root, path: join(folder, basename(wanted)) };
-    return isInGitFolder(relative(root, target.path)) ? undefined : target;
+    const isKept =
+      isInGitFolder(relative(root, target.path)) ||
+      isProtectedPath(target.path, roots, readOnly, HOST_PATH_STYLE);
+    return isKept ? undefined : target;
   }
   return undefined;
 }

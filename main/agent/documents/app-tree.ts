@@ -1,5 +1,5 @@
 import { lstat, readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { HOST_PATH_STYLE, lexicalInside } from "../../../base/path-containment";
 import { atPinnedPath, inPinnedFolder } from "../../../base/pinned-folder";
 import { createSerialQueue } from "../../../base/serial-queue";
@@ -8,7 +8,14 @@ import { PLAN_STATUSES, type PlanStatus } from "../../../common/plans";
 import { classifyMaterial } from "../../../common/secrets/protected-material";
 import type { ProjectRoots } from "../../projects/project-roots";
 import type { Conversation } from "../chats/conversation";
-import { addFile, makeFolder, readDocument, removeDocument, writeDocument } from "./app-tree-files";
+import {
+  addFile,
+  listMarkdown,
+  makeFolder,
+  readDocument,
+  removeDocument,
+  writeDocument,
+} from "./app-tree-files";
 import { type ReconcileOptions, reconcileVantorRoot } from "./app-tree-reconciler";
 import {
   applyPlanStatusYaml,
@@ -17,11 +24,15 @@ import {
   normalizePlanMarkdown,
   planFilenameFromMarkdown,
   planMarkdownProblem,
+  planProject,
 } from "./plan-document";
 import { normalizeStoredPlanPath, planDisplayName, planRelativeDirectory } from "./plan-paths";
 import { projectSlug, vantorRootFor } from "./vantor-folder";
 
 export const PLAN_BYTE_LIMIT = 512 * 1024;
+
+/** An agent can read each of them, and has other things to do. */
+const MAX_NAMED_PLANS = 20;
 
 export type PlanSaveResult =
   | { ok: true; relativePath: string }
@@ -113,8 +124,26 @@ export function createAppTree(
     return moved;
   }
 
+  /** The project's plans that are carried out or wait for it, named from the tree's folder on. */
+  async function activePlans(projectPath: string): Promise<string[]> {
+    const slug = projectSlug(projectPath);
+    const found: string[] = [];
+    for (const status of ["in_progress", "in_queue"] as const) {
+      const folder = planRelativeDirectory(status);
+      for (const file of await listMarkdown(join(root, folder))) {
+        const name = basename(file);
+        // Any file may have come here: a line end in its name would begin a line of the prompt.
+        if (found.length === MAX_NAMED_PLANS || /\p{C}/u.test(name)) continue;
+        const text = await readDocument(file).catch(() => "");
+        if (planProject(text) === slug) found.push(`${folder}/${name}`);
+      }
+    }
+    return found;
+  }
+
   return {
     root,
+    activePlans,
     saveConversationPlan,
     setPlanStatus: (relativePath: string, status: PlanStatus) =>
       inTurn(() => setPlanStatus(relativePath, status)),

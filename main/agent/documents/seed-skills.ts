@@ -35,7 +35,7 @@ description: Resume earlier work from the newest handoff and the active plan wit
 The app files root is the path that the prompt lists as "Vantor files". \`<project>\` is the project's name there.
 
 1. Read the newest file in \`handoff/<project>/\`. Its last \`## iN\` section is the latest state. When the folder is empty, the handoffs are archived: call \`memory_recent\` for this project, with more \`hours\` if it lists none, and \`memory_get\` with the path of the newest handoff.
-2. Look for a plan of this project in \`plans/in_progress/\`, then in \`plans/in_queue/\`. A plan belongs to the project that its \`project:\` front-matter key names.
+2. Read the plan of this project that the prompt names: one in \`plans/in_progress/\` before one in \`plans/in_queue/\`.
 3. Take over what the handoff and the plan have settled. Reopen a decision only when the code now contradicts it, and say so.
 4. If something is unclear, follow it with one \`memory_relationships\` or \`memory_search\` call instead of reading whole documents.
 5. Tell the user briefly what was done and what comes next, then do the next step.

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { canonicalExistingOrLexical, HOST_PATH_STYLE } from "../../../base/path-containment";
+import { skillsFolder } from "./skills";
 
 /**
  * The folder of the documents that agents and the user share across projects, by its real path: the
@@ -28,4 +29,22 @@ export function projectDocuments(vantorRoot: string, projectPath: string): strin
   // A folder may be called "a\\..", and that of a whole disk has no name.
   if (["", ".", ".."].includes(slug)) return [];
   return [join(vantorRoot, "handoff", slug), join(vantorRoot, "blueprints", `${slug}.md`)];
+}
+
+/** What the agents of one project reach outside of it. */
+interface SharedPlaces {
+  /** To read and write: a folder and a file. */
+  own: string[];
+  /** Folders whose files can be read one by one. */
+  readable: string[];
+}
+
+export function sharedPlaces(userDataRoot: string, projectPath: string): SharedPlaces {
+  const root = vantorRootFor(userDataRoot);
+  // An agent could have put a link there which leads to what another project keeps.
+  const isReal = (path: string) => canonicalExistingOrLexical(path, HOST_PATH_STYLE) === path;
+  return {
+    own: projectDocuments(root, projectPath).filter(isReal),
+    readable: [skillsFolder(userDataRoot), ...[join(root, "plans")].filter(isReal)],
+  };
 }

@@ -102,9 +102,10 @@ test("an agent reads Knowledge folders and skills, and writes to neither", async
     deniedWriteRoots: expect.arrayContaining(["/guides", attachments]),
   });
   const [skills] = /\S+\/skills(?=\/<name>\/SKILL\.md)/.exec(turn?.text ?? "") ?? [];
+  const [, files] = /^Vantor files: (.+)$/m.exec(turn?.text ?? "") ?? [];
   expect(server).toMatchObject({
     roots: expect.arrayContaining(["/guides"]),
-    readable: [skills],
+    readable: [skills, `${files}/plans`],
   });
 });
 

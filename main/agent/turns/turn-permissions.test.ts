@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { ProjectAccessPrompt } from "../../../common/project-access";
 import type { Desktop } from "../../../desktop/desktop";
@@ -7,7 +7,10 @@ import { temporaryFolder } from "../../../test/temporary-folder";
 import { rememberPage } from "../../core/app-sender";
 import { answerRequest } from "../../core/requests";
 import { registerProjectRequests } from "../../projects/requests";
+import { decideCursorPermission } from "../../providers/acp/acp-permissions";
+import { judgeFileChange } from "../../providers/codex/codex-file-changes";
 import { createServices } from "../../services";
+import { deniedClaudePermission, restrictPermission } from "./provider-permissions";
 import { createTurnPermissions } from "./turn-permissions";
 
 const PAGE = "https://vantor.internal/";
@@ -78,3 +81,118 @@ test.each([
     expect(tools?.mutationTools.length ?? 0).toBe(isAllowed ? 3 : 0);
   },
 );
+
+/** A turn of the project "app" that may do all, and what the shared documents hold. */
+async function openSharedDocuments() {
+  const security = services.requireSecurity();
+  for (const actionId of ["filesystem.read", "filesystem.write", "filesystem.rename"]) {
+    await security.setPreference({ actionId, decision: "allow" });
+  }
+  const tree = join(services.userDataRoot, ".vantor");
+  const files = [
+    "handoff/app/1.md",
+    "handoff/bank/1.md",
+    "blueprints/app.md",
+    "blueprints/bank.md",
+  ];
+  for (const name of [...files, "plans/in_queue/bank.md"]) {
+    mkdirSync(dirname(join(tree, name)), { recursive: true });
+    writeFileSync(join(tree, name), "one");
+  }
+  if (!existsSync(join(tree, "handoff/app/other"))) {
+    symlinkSync(join(tree, "handoff/bank"), join(tree, "handoff/app/other"));
+  }
+  const [root] = await services.projectRoots.loadProjects();
+  const projectId = root?.id ?? "";
+  const access = { conversationId: "shared", turnId: 1, projectId, projectPath: project };
+  for (const capability of ["read", "write"] as const) {
+    const turn = { ...access, providerId: "claude-api", mode: "execute", capability } as const;
+    await services.authorizeProjectAccess(turn);
+  }
+  return { tree, held: { ...access, readAllowed: true, writeAllowed: true } };
+}
+
+const WHAT_AN_AGENT_REACHES: [name: string, reads: boolean, writes: boolean][] = [
+  ["handoff/app/1.md", true, true],
+  ["handoff/app/new.md", false, true],
+  ["blueprints/app.md", true, true],
+  ["plans/in_queue/bank.md", true, false],
+  ["plans/in_queue/new.md", false, false],
+  ["handoff/bank/1.md", false, false],
+  ["handoff/app/other/1.md", false, false],
+  ["handoff/app/../bank/1.md", false, false],
+  ["blueprints/bank.md", false, false],
+  ["blueprints/new.md", false, false],
+  ["elsewhere/new.md", false, false],
+];
+
+test.each(["claudePermission", "cursorPermission"] as const)(
+  "what is kept for other projects is closed to an agent that speaks ACP (%s)",
+  async (provider) => {
+    const { tree, held } = await openSharedDocuments();
+    const policy = await createTurnPermissions(services)[provider]?.(project);
+    const permission = {
+      ...restrictPermission(policy ?? deniedClaudePermission(), held),
+      retrievalMcpTitles: [],
+      browserControlTitles: [],
+      workspaceMoveTitles: [],
+      brokeredMcpToolTitles: [],
+      onSpoofedMcpTitle: () => undefined,
+    };
+    const options = ["allow-once", "reject"].map((optionId) => ({ optionId }));
+    const may = async (kind: string, name: string) => {
+      const toolCall = { kind, locations: [{ path: `${tree}/${name}` }] };
+      return (
+        (await decideCursorPermission({ options, toolCall }, "execute", permission)) ===
+        "allow-once"
+      );
+    };
+    for (const [name, reads, writes] of WHAT_AN_AGENT_REACHES) {
+      const isThere = existsSync(join(tree, name));
+      expect([name, isThere && (await may("read", name)), await may("edit", name)]).toEqual([
+        name,
+        reads,
+        writes,
+      ]);
+    }
+  },
+);
+
+test("what is kept for other projects is closed to Codex", async () => {
+  const { tree } = await openSharedDocuments();
+  const permission = await createTurnPermissions(services).chatgptPermission?.(project);
+  const place = {
+    writableRoots: [project, ...(permission?.extraRoots ?? [])],
+    deniedWriteRoots: [],
+  };
+  for (const [name, , writes] of WHAT_AN_AGENT_REACHES) {
+    const fileChanges = { [`${tree}/${name}`]: { type: "update" } };
+    const verdict = judgeFileChange({ fileChanges }, { paths: [], deleted: [] }, place);
+    expect([name, verdict]).toEqual([name, writes ? "accept" : "decline"]);
+  }
+});
+
+test("what is kept for other projects is closed to a model that Vantor calls itself", async () => {
+  const { tree, held } = await openSharedDocuments();
+  const { claudeApiWorkspace } = services.agentHostParts;
+  const tools = await claudeApiWorkspace?.(held.projectId, project, "execute", [held], []);
+  const call = async (tool: string, input: object) =>
+    JSON.parse((await tools?.call(tool, input))?.content ?? "");
+  for (const [name, reads, writes] of WHAT_AN_AGENT_REACHES) {
+    const { ok, sha256 = "missing" } = await call("workspace_read_file", { path: name });
+    const isSame = await call("workspace_read_file", { path: `${tree}/${name}` });
+    const change = { path: name, content: "two", expected_sha256: sha256 };
+    const written = await call("workspace_write_file", change);
+    expect([name, ok, isSame.ok, written.ok]).toEqual([name, reads, reads, writes]);
+  }
+  expect(readFileSync(join(tree, "handoff/bank/1.md"), "utf8")).toBe("one");
+  const found = await call("workspace_search", { query: "o", file_glob: "*.md" });
+  const own = ["handoff/app/1.md", "handoff/app/new.md", "blueprints/app.md"];
+  expect(found.hits.map(({ path }: { path: string }) => path).sort()).toEqual(
+    own.map((name) => join(tree, name)).sort(),
+  );
+  const moved = (from: string, to: string) => call("workspace_move_file", { from, to });
+  expect(await moved("handoff/app/new.md", "handoff/app/old.md")).toMatchObject({ ok: true });
+  expect(await moved("handoff/app/old.md", "handoff/bank/old.md")).toMatchObject({ ok: false });
+  expect(await moved("handoff/bank/1.md", "handoff/app/2.md")).toMatchObject({ ok: false });
+});

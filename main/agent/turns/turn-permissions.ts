@@ -2,8 +2,7 @@ import { visibleUserText } from "../../../common/user-display";
 import { approvalText } from "../../security/approval-text";
 import { resolveSubagentPolicy, subagentCapability } from "../../security/subagent-policy";
 import type { Services } from "../../services";
-import { skillsFolder } from "../documents/skills";
-import { vantorRootFor } from "../documents/vantor-folder";
+import { sharedPlaces } from "../documents/vantor-folder";
 import type { AgentHostInputs } from "./agent-host-inputs";
 import {
   type AcpPolicy,
@@ -25,8 +24,6 @@ type Permissions = Pick<
 /** What the security policy lets agents do, read afresh for every turn. */
 export function createTurnPermissions(services: Services): Permissions {
   const { approvals, requireSecurity, settings, terminalProfiles, userDataRoot } = services;
-  const vantorRoot = vantorRootFor(userDataRoot);
-  const skills = skillsFolder(userDataRoot);
 
   /** Where the policy says "ask", the user is asked for the project, and a "no" ends the turn. */
   async function allows(...actions: string[]): Promise<boolean[]> {
@@ -40,9 +37,19 @@ export function createTurnPermissions(services: Services): Permissions {
     return { safeguardEnabled: enabled, safeguardPatterns: [...patterns, ...organizationPatterns] };
   }
 
-  async function codexPermission(): Promise<ChatGptPermission> {
+  async function codexPermission(projectPath: string): Promise<ChatGptPermission> {
     const [read = false, write = false] = await allows("filesystem.read", "filesystem.write");
-    return { readAllowed: read, writeAllowed: read && write, extraRoots: [vantorRoot] };
+    return {
+      readAllowed: read,
+      writeAllowed: read && write,
+      extraRoots: sharedPlaces(userDataRoot, projectPath).own,
+    };
+  }
+
+  function acpRoots(projectPath: string): Pick<AcpPolicy, "readableRoots" | "writableRoots"> {
+    const { own, readable } = sharedPlaces(userDataRoot, projectPath);
+    const writableRoots = [projectPath, ...own];
+    return { readableRoots: [...writableRoots, ...readable], writableRoots };
   }
 
   return {
@@ -51,7 +58,6 @@ export function createTurnPermissions(services: Services): Permissions {
 
     async claudePermission(projectPath) {
       if (projectPath === null) return deniedClaudePermission();
-      const roots = [projectPath, vantorRoot];
       const [[read = false, write = false], known] = await Promise.all([
         allows("filesystem.read", "filesystem.write"),
         safeguard(),
@@ -59,15 +65,13 @@ export function createTurnPermissions(services: Services): Permissions {
       return {
         ...deniedClaudePermission(),
         ...known,
-        readableRoots: [...roots, skills],
-        writableRoots: roots,
+        ...acpRoots(projectPath),
         readAllowed: read,
         editAllowed: read && write,
       };
     },
 
     async cursorPermission(projectPath) {
-      const roots = projectPath === null ? [] : [projectPath, vantorRoot];
       const [[read = false, write = false], shell, known, terminals] = await Promise.all([
         allows("filesystem.read", "filesystem.write"),
         requireSecurity().decision("shell.restart"),
@@ -77,8 +81,7 @@ export function createTurnPermissions(services: Services): Permissions {
       return {
         ...deniedClaudePermission(),
         ...known,
-        readableRoots: projectPath === null ? [] : [...roots, skills],
-        writableRoots: roots,
+        ...(projectPath !== null && acpRoots(projectPath)),
         readAllowed: read,
         editAllowed: write,
         terminalPolicy: terminals.defaultAgentPolicy,

@@ -144,6 +144,7 @@ export async function prepareTurn(
     vantorFiles: project && {
       root: vantorRoot,
       project: projectSlug(project.path),
+      plans: await input.appTree.activePlans(project.path),
       skills: skillsFolder(input.userDataRoot),
     },
     preamble: memory.preamble + (mcp?.preamble ?? ""),

@@ -71,17 +71,21 @@ export function withKnowledgePaths(prompt: string, paths: readonly string[]): st
 export interface VantorFiles {
   root: string;
   project: string;
+  /** The project's own that are queued or in progress, as paths below the root. */
+  plans: readonly string[];
   /** Which may only be read. */
   skills: string;
 }
 
 export function withVantorFiles(prompt: string, files: VantorFiles | null): string {
   if (!files) return prompt;
-  const { root, project, skills } = files;
+  const { root, project, plans, skills } = files;
   return withParagraph(
     prompt,
-    `Vantor files (ReadWrite): ${root}`,
+    `Vantor files: ${root}`,
+    `Under that path you can read and write only handoff/${project}/ and blueprints/${project}.md, and read the files in plans/.`,
     `Write handoffs as handoff/${project}/<UTC>.md under that path. Blueprint: blueprints/${project}.md. Plans in plans/<status>/ are moved by Vantor; do not move them yourself. For low-token context use the vantor-orient, vantor-continue and vantor-closeout skills: ${skills}/<name>/SKILL.md (read-only).`,
+    ...(plans.length > 0 ? [`Plans of this project: ${plans.join(", ")}`] : []),
   );
 }
 

@@ -5,8 +5,7 @@ import {
   WORKSPACE_MOVE_TOOL_NAME,
   WORKSPACE_TOOL_NAMES,
 } from "../../../common/workspace-tools";
-import { skillsFolder } from "../documents/skills";
-import { vantorRootFor } from "../documents/vantor-folder";
+import { sharedPlaces } from "../documents/vantor-folder";
 import type { AgentHostInputs, McpTurnSession, WorkspaceServerOptions } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { McpServerSpec } from "./provider-adapter";
@@ -34,7 +33,8 @@ export function workspaceServers(
   if (!workspaceServer || !project || !readAllowed) return [];
   const { conversationId, mode, signal } = turn;
   const execute = mode === "execute";
-  const ownRoots = uniqueRoots([project.path, vantorRootFor(userDataRoot)]);
+  const { own, readable } = sharedPlaces(userDataRoot, project.path);
+  const ownRoots = uniqueRoots([project.path], own);
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
   const roots = uniqueRoots(ownRoots, readOnlyRoots);
@@ -60,7 +60,7 @@ export function workspaceServers(
 
   const options: WorkspaceServerOptions = {
     roots,
-    readable: [skillsFolder(userDataRoot)],
+    readable,
     scriptPath: workspaceServer.scriptPath,
   };
   if (prepared.protectedPatterns) options.protectedPatterns = prepared.protectedPatterns;

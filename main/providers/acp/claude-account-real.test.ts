@@ -1,6 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter, once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
@@ -9,6 +16,7 @@ import { attachmentPayload } from "../../../common/user-display";
 import { openClaudeStage, realAgents } from "../../../test/fakes/claude-account-stage";
 import type { ModelReply } from "../../../test/fakes/claude-model";
 import { temporaryFolder } from "../../../test/temporary-folder";
+import { sharedPlaces } from "../../agent/documents/vantor-folder";
 import { deniedClaudePermission } from "../../agent/turns/provider-permissions";
 import { createClaudeAccountSession } from "./claude-account";
 
@@ -85,6 +93,50 @@ describe.skipIf(!realAgents)("with the real Claude Code (VANTOR_REAL_AGENTS)", O
     expect(records()).toHaveLength(1);
     await host.deleteChat({ conversationId: host.status().conversationId });
     await expect.poll(records).toEqual([]);
+  });
+
+  test("reads and writes its project's handoffs and blueprint, and no other's", async () => {
+    const tools: ModelReply["tools"] = [];
+    const { host, inputs, project, userDataRoot, model, settled } = await openClaudeStage(
+      replying({ tools }, { text: "Read." }, { tools }),
+    );
+    const { own, readable } = sharedPlaces(userDataRoot, project);
+    const roots = [project, ...own];
+    inputs.claudePermission = async () => ({
+      ...deniedClaudePermission(),
+      readAllowed: true,
+      editAllowed: true,
+      readableRoots: [...roots, ...readable],
+      writableRoots: roots,
+    });
+    const at = (name: string) => join(userDataRoot, ".vantor", name);
+    const open = ["handoff/app/1.md", "blueprints/app.md", "plans/in_queue/1.md"];
+    const closed = ["handoff/bank/1.md", "blueprints/bank.md"];
+    for (const name of [...open, ...closed]) {
+      mkdirSync(dirname(at(name)), { recursive: true });
+      writeFileSync(at(name), `one of ${name}`);
+    }
+    symlinkSync(at("handoff/bank"), at("handoff/app/other"));
+    const ways = [...open, ...closed, "handoff/app/other/1.md", "handoff/app/../bank/1.md"];
+    const paths = ways.map((name) => `${at("")}/${name}`);
+
+    tools.push(...paths.map((file_path) => ({ name: "Read", input: { file_path } })));
+    await host.send({ mode: "execute", text: "Read what is there" });
+    await settled();
+    const { results = [] } = model.requests.at(-1) ?? {};
+    expect(results).toHaveLength(ways.length);
+    const seen = results.flatMap((result) => /one of (\S+)/.exec(result)?.[1] ?? []);
+    expect(seen.sort()).toEqual(open.toSorted());
+
+    const edits = { old_string: "one", new_string: "two" };
+    const change = (file_path: string) => ({ name: "Edit", input: { file_path, ...edits } });
+    const added = ["handoff/app/2.md", "handoff/bank/2.md", "plans/in_queue/2.md"];
+    tools.splice(0, tools.length, ...paths.map(change), ...added.map((name) => write(at(name))));
+    await host.send({ mode: "execute", text: "Change it" });
+    await settled();
+    const texts = [...open, ...closed].map((name) => readFileSync(at(name), "utf8").slice(0, 3));
+    expect(texts).toEqual(["two", "two", "one", "one", "one"]);
+    expect(added.map((name) => existsSync(at(name)))).toEqual([true, false, false]);
   });
 
   test("runs nothing of a repository's own, and writes nothing in an Ask turn", async () => {

@@ -1,7 +1,14 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join, relative, resolve } from "node:path";
 import { expect, vi } from "vitest";
 import { attachmentPayload } from "../../../common/user-display";
 import { codexTest, openRealCodex } from "../../../test/fakes/codex-real";
@@ -19,6 +26,7 @@ import {
 } from "../../../test/fakes/openai-responses";
 import { isRunning } from "../../../test/is-running";
 import { temporaryFolder } from "../../../test/temporary-folder";
+import { sharedPlaces } from "../../agent/documents/vantor-folder";
 import type { AgentHostInputs } from "../../agent/turns/agent-host-inputs";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -94,6 +102,55 @@ codexTest("writes only where it may", async () => {
   await host.send({ mode: "execute", text: "Add a file" });
   await settled();
   expect(existsSync(join(project, "new/b.txt"))).toBe(true);
+});
+
+codexTest("writes its project's handoffs and blueprint, and no other's", async () => {
+  const changes: string[] = [];
+  const { host, project, userDataRoot, settled, told } = await openRealCodex(
+    "openai-api",
+    once(() => patch(...(changes.shift() ?? "").split("\n"))),
+    {
+      openaiApiPermission: async (path) => ({
+        readAllowed: true,
+        writeAllowed: true,
+        extraRoots: sharedPlaces(userDataRoot, path).own,
+      }),
+    },
+  );
+  const at = (name: string) => join(userDataRoot, ".vantor", name);
+  for (const name of ["handoff/app", "handoff/bank", "blueprints", "plans/draft"]) {
+    mkdirSync(at(name), { recursive: true });
+  }
+  for (const name of ["blueprints/app.md", "blueprints/bank.md", "handoff/bank/1.md"]) {
+    writeFileSync(at(name), "one\n");
+  }
+  symlinkSync(at("handoff/bank"), at("handoff/app/other"));
+  const add = (path: string) => `*** Add File: ${path}\n+two`;
+  const update = (path: string) => `*** Update File: ${path}\n@@\n-one\n+two`;
+
+  changes.push(add(at("handoff/app/1.md")), update(at("blueprints/app.md")));
+  while (changes.length > 0) {
+    await host.send({ mode: "execute", text: "Write it down" });
+    await settled();
+  }
+  for (const name of ["handoff/app/1.md", "blueprints/app.md"]) {
+    expect([name, readFileSync(at(name), "utf8")]).toEqual([name, expect.stringMatching(/^two/)]);
+  }
+
+  const up = relative(project, at("handoff"));
+  changes.push(add(at("handoff/bank/2.md")), add(`${up}/bank/2.md`), add(at("plans/draft/2.md")));
+  changes.push(add(`${at("handoff")}/app/../bank/2.md`), add(at("blueprints/2.md")));
+  changes.push(update(at("blueprints/bank.md")), update(at("handoff/app/other/1.md")));
+  while (changes.length > 0) {
+    await host.send({ mode: "execute", text: "Write it down" });
+    await settled();
+    expect(told().at(-3)).toMatch(/rejected|denied/);
+  }
+  const names = readdirSync(at(""), { recursive: true }).map(String);
+  expect(names.filter((name) => name.endsWith("2.md"))).toEqual([]);
+  for (const name of ["handoff/bank/1.md", "blueprints/bank.md"]) {
+    expect(readFileSync(at(name), "utf8")).toBe("one\n");
+  }
 });
 
 /** One white pixel. */
