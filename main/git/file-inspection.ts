@@ -17,6 +17,8 @@ export const PATH_LIST_BYTES = 2 * 1024 * 1024;
 const MAX_CANDIDATES = 1000;
 /** What is looked at before it is staged: the longer that takes, the more may have changed since. */
 const PORTION = { files: 1000, bytes: 32 * 1024 * 1024 };
+/** Most of the time goes into waiting for the disk. */
+const LOOKS_AT_ONCE = 16;
 
 type Inspection =
   | { kind: "file"; body?: Buffer }
@@ -83,15 +85,14 @@ interface Portion {
 /** Tells which of the paths can be staged as they are, a part of them at a time. */
 export async function* inspectedPortions(
   repository: Repository,
-  paths: Iterable<string>,
+  paths: readonly string[],
   safeguardEnabled: boolean,
 ): AsyncGenerator<Portion> {
   let portion: Portion = { free: [], held: [] };
   let bytes = 0;
-  for (const path of paths) {
-    const look = await lookAt(repository, path, safeguardEnabled);
+  for await (const look of looksAt(repository, paths, safeguardEnabled)) {
     if (look.held) portion.held.push(look.held);
-    else portion.free.push(path);
+    else portion.free.push(look.path);
     bytes += look.bytes;
     const files = portion.free.length + portion.held.length;
     if (files < PORTION.files && bytes < PORTION.bytes) continue;
@@ -102,12 +103,32 @@ export async function* inspectedPortions(
   yield portion;
 }
 
-/** Whether a file is not to be staged as it is, and how much of it was read. */
+interface Look {
+  /** There when the file is not to be staged as it is. */
+  held?: HeldBack | undefined;
+  /** How much of it was read. */
+  bytes: number;
+}
+
+/** In the order of the paths. */
+async function* looksAt(
+  repository: Repository,
+  paths: readonly string[],
+  safeguardEnabled: boolean,
+): AsyncGenerator<Look & { path: string }> {
+  for (let at = 0; at < paths.length; at += LOOKS_AT_ONCE) {
+    const next = paths.slice(at, at + LOOKS_AT_ONCE);
+    yield* await Promise.all(
+      next.map(async (path) => ({ path, ...(await lookAt(repository, path, safeguardEnabled)) })),
+    );
+  }
+}
+
 async function lookAt(
   repository: Repository,
   path: string,
   safeguardEnabled: boolean,
-): Promise<{ held?: HeldBack | undefined; bytes: number }> {
+): Promise<Look> {
   const file = await inspectFile(repository.root, path, safeguardEnabled);
   switch (file.kind) {
     case "too-large":
@@ -149,8 +170,7 @@ export async function stageableFiles(
   if (!files || files.length > MAX_CANDIDATES) {
     return { held: { path: requested, reason: "unsafe-path" } };
   }
-  for (const path of files) {
-    const { held } = await lookAt(repository, path, safeguardEnabled);
+  for await (const { held } of looksAt(repository, files, safeguardEnabled)) {
     if (held) return { held };
   }
   return { files };
