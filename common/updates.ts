@@ -20,6 +20,8 @@ export interface UpdateStatus {
   message: string;
   /** What was found can take the place of this installation. */
   installable: boolean;
+  /** Why the update could not be completed. */
+  isDiskFull?: boolean;
   /** Of the download, in whole percent. */
   progress: number | null;
 }

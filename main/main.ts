@@ -8,10 +8,13 @@ import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { Desktop } from "../desktop/desktop";
 import { notifyOutside } from "../desktop/open-outside";
 import { claimSingleInstance } from "../desktop/single-instance";
-import { isPackaged, userDataRoot } from "./core/build-facts";
+import { applicationVersion, isPackaged, userDataRoot } from "./core/build-facts";
 import { mayNavigate } from "./core/navigation";
+import { createSettings, defaultSettings } from "./core/settings";
 import { loginShellPath } from "./providers/login-shell-path";
 import type { Quit } from "./quit";
+
+const NATIVE_PACKAGES = ["@lydell/node-pty", "@napi-rs/keyring", "koffi", "sharp"];
 
 nameSourceLines();
 
@@ -22,12 +25,16 @@ for (const stream of [process.stdout, process.stderr]) stream.on("error", () => 
 process.on("unhandledRejection", (error) => console.error("Nobody handled this failure:", error));
 process.on("uncaughtException", (error) => console.error("Nobody handled this error:", error));
 
-start().catch(async (error) => {
+/** An update asks its new version for it before it takes the old one's place. */
+const isAskedForVersion = process.argv[2] === "--version";
+
+(isAskedForVersion ? sayVersion() : start()).catch(async (error) => {
   const reason = error instanceof Error ? error.message : String(error);
   console.error(reason);
   process.exitCode = 1;
   // Whoever has started Vantor from a menu sees no log.
-  if (isPackaged) await notifyOutside("Vantor could not start", reason).catch(() => undefined);
+  const isMissed = isPackaged && !isAskedForVersion;
+  if (isMissed) await notifyOutside("Vantor could not start", reason).catch(() => undefined);
   // A window that can't open must not leave a process behind that nobody sees.
   process.exit();
 });
@@ -49,11 +56,16 @@ async function start() {
   await prepareUserData(userDataRoot());
   startProcessGuard();
   if (isPackaged) void takeSearchPath();
+  // Settings that can't be read are told of in the window.
+  const { theme } = await createSettings(userDataRoot())
+    .load()
+    .catch(() => defaultSettings);
   const browserDesktop = createBrowserDesktop({
     profileFolder: join(userDataRoot(), "browser"),
     outFolder: join(import.meta.dirname, ".."),
     answer: async (...request) => (await application).answerRequest(...request),
     mayNavigate,
+    theme,
     // It opens the window's page to every program on this machine: for tests alone.
     ...(!isPackaged && { debugPort: process.env.VANTOR_DEBUG_PORT }),
     onLastWindowClosed: () => end("the last window was closed"),
@@ -79,6 +91,14 @@ async function start() {
     console.log(`Vantor ends before it has started: ${reason}.`);
     process.exit(1);
   }
+}
+
+/** Only a Vantor that could start here says it: all that is compiled for this system is loaded first. */
+async function sayVersion() {
+  await import("./application");
+  for (const name of NATIVE_PACKAGES) await import(name);
+  console.log(applicationVersion);
+  process.exit();
 }
 
 /**

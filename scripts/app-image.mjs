@@ -6,26 +6,42 @@ import { basename } from "node:path";
 
 /**
  * A shell script with the packed application behind it. It unpacks itself once for each build. With
- * `--unpack` it does no more than that, so that the Vantor which loads it finds out whether it can.
- * What other builds have unpacked goes when none of them runs any longer. While a build is unpacked,
- * its folder has a hidden name: another one that starts meanwhile must leave it alone.
+ * `--unpack` it does no more than that and asks the application for its version, so that the Vantor
+ * which loads it finds out whether it can start here. What fails leaves nothing behind.
+ *
+ * What other builds have unpacked goes when none of them runs any longer, except for the next version
+ * that waits in the `.update` beside this file. While a build is unpacked, its folder has a hidden
+ * name: another one that starts meanwhile must leave it alone.
  */
 const STARTER = `#!/bin/sh
 set -e
 APPIMAGE=$(readlink -f "$0")
 home=\${XDG_DATA_HOME:-$HOME/.local/share}/vantor
 APPDIR=$home/BUILD
+unpacked=$APPDIR
 if [ ! -d "$APPDIR" ]; then
   mkdir -p "$home"
-  fresh=$(mktemp -d "$home/.BUILD-XXXXXX")
-  trap 'rm -rf "$fresh"' EXIT
-  tail -n +LINES "$APPIMAGE" | tar -xz -C "$fresh"
-  mv -T "$fresh" "$APPDIR" || [ -d "$APPDIR" ]
+  unpacked=$(mktemp -d "$home/.BUILD-XXXXXX")
+  trap 'rm -rf "$unpacked"' EXIT
+  trap 'exit 1' HUP INT TERM
+  # On a full disk each of its files is an error.
+  errors=$(tail -n +LINES "$APPIMAGE" | tar -xz -C "$unpacked" 2>&1) || {
+    echo "$errors" | head -n 5 >&2
+    exit 1
+  }
+fi
+if [ "$1" = --unpack ]; then
+  timeout --foreground -s KILL 60 "$unpacked/node" "$unpacked/out/main/main.mjs" --version
+fi
+if [ "$unpacked" != "$APPDIR" ]; then
+  mv -T "$unpacked" "$APPDIR" || [ -d "$APPDIR" ]
 fi
 [ "$1" != --unpack ] || exit 0
 ({
+  next=$(head -n LINES "$APPIMAGE.update" | grep -a '^APPDIR=') || :
   for other in "$home"/*; do
-    [ "$other" = "$APPDIR" ] || ls -l /proc/[0-9]*/exe | grep -qF "$other/" || rm -rf "$other"
+    [ "$other" = "$APPDIR" ] || [ "$next" = "APPDIR=\\$home/\${other##*/}" ] ||
+      ls -l /proc/[0-9]*/exe | grep -qF "$other/" || rm -rf "$other"
   done
   find "$home" -maxdepth 1 -name '.*-*' -cmin +60 -exec rm -rf {} +
 } &) 2>/dev/null
@@ -36,7 +52,7 @@ exec "$APPDIR/node" "$APPDIR/out/main/main.mjs" "$@"
 export async function makeAppImage(application, version, file) {
   const build = `${version}-${randomBytes(4).toString("hex")}`;
   const lines = STARTER.split("\n").length;
-  const script = STARTER.replaceAll("BUILD", build).replace("LINES", String(lines));
+  const script = STARTER.replaceAll("BUILD", build).replaceAll("LINES", String(lines));
   writeFileSync(file, script, { mode: 0o755 });
   const end = openSync(file, "a");
   const packing = ["--create", "--gzip", "--owner=0", "--group=0", "--directory", application, "."];

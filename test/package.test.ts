@@ -65,7 +65,8 @@ test("the single file unpacks itself once, starts, and clears away what others h
 
   const unpacked = join(home, ".local/share/vantor");
   mkdirSync(join(unpacked, "an older version"), { recursive: true });
-  execFileSync(file, ["--unpack"], { env: { PATH: "/usr/bin:/bin", HOME: home } });
+  const answer = execFileSync(file, ["--unpack"], { env: { PATH: "/usr/bin:/bin", HOME: home } });
+  expect(`${file}\n`).toContain(`/Vantor-${String(answer).trim()}-`);
   expect(readdirSync(unpacked)).toHaveLength(2);
   await startAndStop(file, [], home);
   await expect.poll(() => readdirSync(unpacked)).toHaveLength(1);

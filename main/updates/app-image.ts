@@ -30,7 +30,7 @@ export function appImageInstallation(
     async prepare() {
       const { mode } = await stat(file);
       await chmod(fresh, (mode & 0o777) | constants.S_IXUSR);
-      // On a full disk the new version could not start, and the old one would be gone.
+      // Where the new version has no room or can't start, the old one would be gone.
       await askSystem(fresh, ["--unpack"], { timeoutMs: UNPACK_LIMIT_MS });
     },
     exchange: () => rename(fresh, file),

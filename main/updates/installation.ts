@@ -22,16 +22,22 @@ export type Ask = (
   options: { timeoutMs: number; env?: NodeJS.ProcessEnv },
 ) => Promise<string>;
 
-const MAX_REPORT_BYTES = 64 * 1024;
+/** On a full disk each file is an error. Ended for too many of them, a program would not clean up. */
+const MAX_REPORT_BYTES = 16 * 1024 * 1024;
+const FULL_DISK = /No space left on device|Disk quota exceeded/;
 
 export const askSystem: Ask = async (file, args, options) => {
   const result = await runCommand(file, args, {
     ...options,
+    env: { ...(options.env ?? process.env), LC_ALL: "C" },
     maxBytes: MAX_REPORT_BYTES,
     withErrors: true,
   });
   const report = result.stdout.toString("utf8");
-  if (result.code !== 0 || result.stopped) throw new Error(`${file} has failed: ${report}`);
+  if (result.code !== 0 || result.stopped) {
+    const error = new Error(`${file} has failed: ${report}`);
+    throw FULL_DISK.test(report) ? Object.assign(error, { code: "ENOSPC" }) : error;
+  }
   return report;
 };
 

@@ -145,6 +145,8 @@ test("a download that failed can be tried again", async () => {
   await updates.check();
   expect(await updates.download()).toMatchObject({ state: "error", availableVersion: "1.3.0" });
   expect(logged).toEqual(["[updates] download failed: Error: cut off"]);
+  download.mockRejectedValueOnce(Object.assign(new Error(), { code: "ENOSPC" }));
+  expect(await updates.download()).toMatchObject({ message: "The disk is full." });
   expect((await updates.download()).state).toBe("downloaded");
 });
 

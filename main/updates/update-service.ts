@@ -25,6 +25,7 @@ const UPDATE_MESSAGES = {
   downloaded: "The update is ready to install.",
   jobsRunning: "Finish or cancel the running agent jobs, then restart to update.",
   error: "The update could not be completed.",
+  diskFull: "The disk is full.",
   refused: "The update is not ready to install.",
 } as const;
 
@@ -84,10 +85,11 @@ export function createUpdateService(input: UpdateInputs) {
   function statusOf(
     state: UpdateState,
     message: string,
-    { availableVersion = null, progress = null }: Partial<UpdateStatus> = {},
+    { availableVersion = null, progress = null, isDiskFull }: Partial<UpdateStatus> = {},
   ): UpdateStatus {
     const installable = pending?.file !== undefined;
-    return { configured, state, version, availableVersion, message, installable, progress };
+    const next = { configured, state, version, availableVersion, message, installable, progress };
+    return isDiskFull ? { ...next, isDiskFull } : next;
   }
 
   function publish(...next: Parameters<typeof statusOf>): UpdateStatus {
@@ -190,7 +192,9 @@ export function createUpdateService(input: UpdateInputs) {
       });
     } catch (error) {
       log(`download failed: ${describe(error)}`);
-      return publish("error", UPDATE_MESSAGES.error, { availableVersion });
+      return isDiskFull(error)
+        ? publish("error", UPDATE_MESSAGES.diskFull, { availableVersion, isDiskFull: true })
+        : publish("error", UPDATE_MESSAGES.error, { availableVersion });
     }
     return ready(UPDATE_MESSAGES.downloaded, availableVersion);
   }
@@ -236,6 +240,11 @@ export function createUpdateService(input: UpdateInputs) {
 }
 
 const clamp = (percent: number) => Math.min(Math.max(percent, 0), 100);
+
+function isDiskFull(error: unknown): boolean {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === "ENOSPC" || code === "EDQUOT";
+}
 
 /** One line for the log. */
 function describe(error: unknown): string {

@@ -110,7 +110,7 @@ export function updateNoticeModel(
     case "error":
       return {
         title: "The update could not be downloaded",
-        detail: "The installed Vantor is unchanged.",
+        detail: `${status.isDiskFull ? `${message} ` : ""}The installed Vantor is unchanged.`,
         buttons: [
           { label: "Retry", action: load },
           { label: "Dismiss", action: "dismiss" },
