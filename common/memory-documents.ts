@@ -27,19 +27,31 @@ export interface MemoryProjectRow {
   count: number;
 }
 
+export interface MemoryBrowseRequest {
+  query: string;
+  /** Only the documents of this project, whatever the query. */
+  project?: string;
+  /** The page lists few of them; the graph needs all. */
+  withDocuments?: boolean;
+}
+
 export interface MemoryBrowsePage {
   /** Empty while no project is focused. */
   projectName: string;
   page: "home" | "results";
   latest: MemoryProjectRow[];
   frequent: MemoryProjectRow[];
+  /** The newest of what was found. */
   results: MemoryObject[];
-  /** The documents of the focused project. */
+  /** How many were found. */
+  found: number;
+  /** All there are, where they were asked for. */
   documents: MemoryObject[];
-  workspace: MemoryObject[];
   note: string;
   /** The engine has not told yet what its index holds. */
   isPartial: boolean;
+  /** Archived documents are missing: Memory is off, or there is no engine. */
+  isWithoutArchive: boolean;
 }
 
 /** Names a document to the main process, which may have learned of it by other means. */

@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import type { MemoryOpenRequest } from "../common/memory-documents";
+import type {
+  MemoryBrowseRequest,
+  MemoryObject,
+  MemoryOpenRequest,
+} from "../common/memory-documents";
 import { browsePage, LOCAL, memoryObject, openMemoryStage } from "./memory-stage";
 
 const plan = memoryObject("Release plan", { kind: "plan", project: "shop" });
@@ -10,11 +14,12 @@ const objects = [icons, plan, gone];
 const answers = {
   "vantor:memory:context": () => LOCAL,
   "vantor:memory:browse": (request: unknown) => {
-    const { query } = request as { query: string };
-    return browsePage(
-      objects.filter(({ title, project }) => `${title} ${project}`.includes(query)),
-      query,
-    );
+    const { query, project = "" } = request as MemoryBrowseRequest;
+    const isFound = (object: MemoryObject) =>
+      project === ""
+        ? `${object.title} ${object.project}`.includes(query)
+        : object.project === project;
+    return browsePage(objects.filter(isFound), query);
   },
   "vantor:memory:open": (request: unknown) => ({
     body: `---\nproject: app\n---\n# Body of ${(request as MemoryOpenRequest).id}${"\n\nMore".repeat(99)}`,
@@ -86,6 +91,30 @@ test("a restored document keeps the keyboard", async () => {
   await close();
 });
 
+test("says that archived documents are missing while there is no engine, and how many others there are", async () => {
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:memory:browse": (request) => {
+        const { query } = request as MemoryBrowseRequest;
+        const found = query === "app" ? 299 : 0;
+        const page = browsePage(found > 0 ? objects : [], query);
+        return { ...page, found, isWithoutArchive: true };
+      },
+    },
+  });
+  await page.fill("#memory-query", "app");
+  await page.keyboard.press("Enter");
+  await page.getByText("The newest 3 of 299").waitFor();
+  await page.fill("#memory-query", "x");
+  await page.keyboard.press("Enter");
+  await page.getByText("Archived documents show only while Vantor Memory is on").waitFor();
+  await page.evaluate("panels.shell = { openSettings: (name) => { globalThis.opened = name; } }");
+  await page.getByRole("button", { name: "Memory settings" }).click();
+  expect(await page.evaluate("opened")).toBe("memory");
+  await close();
+});
+
 test("shows only what the last search has found, however late another answers", async () => {
   const waiting: (() => void)[] = [];
   const { page, close } = await openMemoryStage({
@@ -154,16 +183,15 @@ test("opens the browser again for who has closed it before signing in", async ()
 });
 
 test("archives only what the user has seen, and asks again when that has changed", async () => {
-  const previews = [["a.md"], ["a.md"], ["a.md", "b.md"], ["a.md", "b.md"]];
   const archived: unknown[] = [];
   const { page, close } = await openMemoryStage({
     answers: {
       ...answers,
-      "vantor:memory:archivePreview": () => ({ ok: true, paths: previews.shift(), message: "" }),
+      "vantor:memory:archivePreview": () => ({ ok: true, paths: ["a.md"], message: "" }),
       "vantor:memory:archiveExecute": (request) => {
         archived.push(request);
         const changed = archived.length === 1;
-        return { ok: !changed, changed, paths: [], message: "" };
+        return { ok: !changed, changed, paths: ["a.md", "b.md"], message: "" };
       },
     },
   });

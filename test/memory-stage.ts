@@ -49,10 +49,11 @@ export function browsePage(objects: MemoryObject[], query = ""): MemoryBrowsePag
     latest: isHome ? rows : [],
     frequent: isHome ? rows.toSorted((one, other) => other.count - one.count) : [],
     results: isHome ? [] : objects,
+    found: objects.length,
     documents: objects,
-    workspace: objects,
     note: "",
     isPartial: false,
+    isWithoutArchive: false,
   };
 }
 

@@ -1,5 +1,6 @@
 import type {
   MemoryBrowsePage,
+  MemoryBrowseRequest,
   MemoryObject,
   MemoryOpenRequest,
 } from "../../common/memory-documents";
@@ -42,7 +43,7 @@ export interface MemoryRequests {
   "vantor:memory:testConnection": () => MemorySettingsAnswer;
 
   "vantor:memory:context": () => MemorySurface;
-  "vantor:memory:browse": (request: { query: string }) => MemoryBrowsePage;
+  "vantor:memory:browse": (request: MemoryBrowseRequest) => MemoryBrowsePage;
   // Null for a document without a body of its own.
   "vantor:memory:open": (request: MemoryOpenRequest) => { body: string | null };
 

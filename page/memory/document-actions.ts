@@ -1,4 +1,4 @@
-import { isSamePathList, type MemoryObject } from "../../common/memory-documents";
+import type { MemoryObject } from "../../common/memory-documents";
 import { memoryRemoteSkipMessage } from "../../common/memory-engine";
 import { askConfirm } from "../shell/dialogs";
 import type { DocumentAction } from "./document-cards";
@@ -36,23 +36,16 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
   async function archive({ project: named }: MemoryObject) {
     const project = named.trim();
     if (project === "") return setNote("Archive failed: no project selected.");
-    let confirmed: string[] = [];
-    for (;;) {
-      const preview = await vantor.memory.archivePreview({ project });
-      if (!preview.ok) return setNote(preview.message || "Archive preview failed.");
-      const { paths } = preview;
-      if (paths.length === 0) {
-        return setNote(
-          "No eligible documents to archive. Handoffs and revisions must be at least 24 hours old.",
-        );
-      }
-      if (!isSamePathList(confirmed, paths)) {
-        const isAccepted = await askConfirm(archiveQuestion(project, paths), "Archive", "danger");
-        if (!isAccepted) return setNote("Archive canceled.");
-        confirmed = paths;
-        continue;
-      }
-      const result = await vantor.memory.archiveExecute({ project, paths: confirmed });
+    // The engine reads all files again first, which takes its time.
+    setNote("Looking for documents to archive…");
+    const preview = await vantor.memory.archivePreview({ project });
+    if (!preview.ok) return setNote(preview.message || "Archive preview failed.");
+    let { paths } = preview;
+    while (paths.length > 0) {
+      const isAccepted = await askConfirm(archiveQuestion(project, paths), "Archive", "danger");
+      if (!isAccepted) return setNote("Archive canceled.");
+      setNote("Archiving…");
+      const result = await vantor.memory.archiveExecute({ project, paths });
       if (!result.changed) {
         if (result.ok) closeDocument();
         setNote(
@@ -63,9 +56,12 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
         // A run that has failed may have come to half of them.
         return reload();
       }
-      confirmed = [];
       setNote(result.message || "The archive preview changed. Confirm the updated list.");
+      paths = result.paths;
     }
+    setNote(
+      "No eligible documents to archive. Handoffs and revisions must be at least 24 hours old, and what git tracks stays.",
+    );
   }
 
   async function restore(object: MemoryObject) {
@@ -102,5 +98,18 @@ function archiveQuestion(project: string, paths: readonly string[]): string {
     paths.length === 1
       ? `Archive this document of ${project}?`
       : `Archive these ${paths.length} documents of ${project}?`;
-  return `${what} Their files are removed from the disk. They can be restored.\n\n${paths.join("\n")}`;
+  return `${what} Their files are removed from the disk. They can be restored.\n${listByFolder(paths)}`;
+}
+
+/** Each folder once, above the names of its documents. */
+function listByFolder(paths: readonly string[]): string {
+  let last: string | undefined;
+  const lines = paths.flatMap((path) => {
+    const nameAt = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1;
+    const [folder, name] = [path.slice(0, nameAt), path.slice(nameAt)];
+    const isSame = folder === last;
+    last = folder;
+    return isSame ? [name] : ["", folder, name];
+  });
+  return lines.join("\n");
 }

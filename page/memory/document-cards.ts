@@ -20,11 +20,12 @@ interface CardHooks {
   onOpen(object: MemoryObject): void;
   onAction(action: DocumentAction, object: MemoryObject): void;
   onProject(project: string): void;
+  onSettings(): void;
 }
 
 /** A piece of the list. The same piece is drawn the same way, so that its element can be kept. */
 type Piece =
-  | { kind: "caption"; text: string }
+  | { kind: "caption"; text: string; hasSettings?: boolean }
   | { kind: "projects"; title: string; rows: MemoryProjectRow[]; dated: boolean }
   | { kind: "day"; text: string }
   | { kind: "document"; object: MemoryObject };
@@ -33,7 +34,11 @@ export function caption(text: string): Piece[] {
   return [{ kind: "caption", text }];
 }
 
-export function piecesOf({ page, latest, frequent, results }: MemoryBrowsePage): Piece[] {
+const WITHOUT_ARCHIVE =
+  "Nothing found on the disk. Archived documents show only while Vantor Memory is on and its engine runs.";
+
+export function piecesOf(shown: MemoryBrowsePage): Piece[] {
+  const { page, latest, frequent, results, found, isWithoutArchive } = shown;
   if (page === "home") {
     if (latest.length === 0) return caption("No local handoffs yet.");
     return [
@@ -41,14 +46,20 @@ export function piecesOf({ page, latest, frequent, results }: MemoryBrowsePage):
       { kind: "projects", title: "MOST FREQUENT PROJECTS", rows: frequent, dated: false },
     ];
   }
-  if (results.length === 0) return caption("No matching handoffs.");
+  if (results.length === 0) {
+    return isWithoutArchive
+      ? [{ kind: "caption", text: WITHOUT_ARCHIVE, hasSettings: true }]
+      : caption("No matching handoffs.");
+  }
   let lastDay = "";
-  return results.flatMap((object): Piece[] => {
+  const cards = results.flatMap((object): Piece[] => {
     const text = formatMemoryResultDay(object.when);
     const isNew = text !== lastDay;
     lastDay = text;
     return [...(isNew ? [{ kind: "day", text } as const] : []), { kind: "document", object }];
   });
+  const isAll = results.length === found;
+  return isAll ? cards : [...caption(`The newest ${results.length} of ${found}`), ...cards];
 }
 
 /**
@@ -61,7 +72,7 @@ export function createPieceView(list: HTMLElement, hooks: CardHooks) {
   function draw(piece: Piece): HTMLElement {
     switch (piece.kind) {
       case "caption":
-        return el("p", { className: "memory-caption" }, piece.text);
+        return captionLine(piece, hooks.onSettings);
       case "day":
         return el("h3", { className: "section-label memory-day" }, piece.text);
       case "projects":
@@ -87,6 +98,19 @@ export function createPieceView(list: HTMLElement, hooks: CardHooks) {
     const id = CSS.escape(card.dataset.id ?? "");
     list.querySelector<HTMLElement>(`[data-id="${id}"] > h4 > button`)?.focus();
   };
+}
+
+function captionLine(
+  { text, hasSettings }: Extract<Piece, { kind: "caption" }>,
+  onclick: () => void,
+) {
+  const button = { type: "button", onclick } as const;
+  return el(
+    "p",
+    { className: "memory-caption" },
+    text,
+    ...(hasSettings ? [" ", el("button", button, "Memory settings")] : []),
+  );
 }
 
 function projectTable(

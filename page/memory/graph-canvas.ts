@@ -2,6 +2,7 @@ import type { MemoryGraph, MemoryGraphNode } from "../../common/memory-graph";
 import { svg } from "../shell/svg";
 import { GRAPH_HEIGHT, GRAPH_WIDTH, type GraphPoint } from "./graph-layout";
 import { isExpanded, isProjectNode, matchesNode } from "./graph-model";
+import { fittedView, type GraphView } from "./graph-view";
 
 const CHIP_RADIUS = 10;
 
@@ -10,14 +11,6 @@ interface GraphPicture {
   points: readonly GraphPoint[];
   expanded: readonly string[];
   selectedId: string | undefined;
-  /** What matches it stands out; empty for everything. */
-  needle: string;
-}
-
-export interface GraphView {
-  scale: number;
-  panX: number;
-  panY: number;
 }
 
 interface CanvasHooks {
@@ -82,6 +75,20 @@ export function createGraphCanvas(host: HTMLElement, hooks: CanvasHooks) {
   return {
     clear: () => content.replaceChildren(),
     place,
+    /** All that is drawn. The names take the more room, the smaller the drawing gets. */
+    fit() {
+      for (let times = 1; times <= 2; times += 1) place(fittedView(content.getBBox()));
+      return view;
+    },
+    /** What matches stands out; everything does where nothing is looked for. */
+    highlight(needle: string) {
+      for (const element of content.querySelectorAll<SVGElement>("[data-node]")) {
+        const node = nodes.get(element.dataset.node ?? "");
+        const isFound = needle !== "" && node !== undefined && matchesNode(node, needle);
+        element.classList.toggle("found", isFound);
+        element.classList.toggle("faded", needle !== "" && !isFound);
+      }
+    },
     draw(shown: GraphPicture) {
       const focused = (document.activeElement as SVGElement | null)?.dataset.node;
       nodes = new Map(shown.graph.nodes.map((node) => [node.id, node]));
@@ -105,35 +112,31 @@ function drawLinks({ graph, points }: GraphPicture): SVGElement[] {
   });
 }
 
-function drawNodes({ graph, points, expanded, selectedId, needle }: GraphPicture): SVGElement[] {
+function drawNodes({ graph, points, expanded, selectedId }: GraphPicture): SVGElement[] {
   return graph.nodes.flatMap((node, index) => {
     const point = points[index];
     if (!point) return [];
     const { id, title, project, degree } = node;
     const isProject = isProjectNode(node);
-    const isFound = needle === "" || matchesNode(node, needle);
     const radius = isProject ? 17 : degree >= 3 ? 8 : 6;
-    const hasLabel = isProject || id === selectedId || (needle !== "" && isFound);
     const group = svg(
       "g",
       {
         class: "graph-node",
         transform: `translate(${point.x} ${point.y})`,
-        tabindex: 0,
+        // There may be thousands, and the list of the memory page shows the same documents.
+        tabindex: -1,
         role: "button",
         "aria-label": title,
         "data-node": id,
         "data-type": isProject ? "project" : "document",
-        "data-faded": String(!isFound),
         "aria-current": String(id === selectedId),
       },
       svg("circle", { r: radius }),
     );
     if (isProject) group.append(chip(radius, isExpanded(expanded, project)));
-    if (hasLabel) {
-      const label = { class: "graph-label", x: radius + 4, "dominant-baseline": "central" };
-      group.append(svg("text", label, title));
-    }
+    const label = { class: "graph-label", x: radius + 4, "dominant-baseline": "central" };
+    group.append(svg("text", label, title));
     return group;
   });
 }

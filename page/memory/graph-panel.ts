@@ -10,10 +10,11 @@ import {
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { createLatestRequest } from "../shell/latest-request";
-import { createGraphCanvas, type GraphView } from "./graph-canvas";
+import { createGraphCanvas } from "./graph-canvas";
 import { layoutMemoryGraph } from "./graph-layout";
 import {
   filterMemoryGraphKinds,
+  graphMemoryObjectForNode,
   isExpanded,
   isProjectNode,
   memoryGraphFromDocuments,
@@ -23,15 +24,14 @@ import {
   projectsToReveal,
   toggleExpandedProject,
 } from "./graph-model";
+import { type GraphView, isUntouched, UNTOUCHED, zoomedView } from "./graph-view";
 
 const SAVE_DELAY_MS = 150;
 const ZOOM_STEP = 1.15;
-const MIN_SCALE = 0.28;
-const MAX_SCALE = 2.6;
 
 interface GraphHooks {
   /** A document was chosen. */
-  onOpen(node: MemoryGraphNode): void;
+  onOpen(object: MemoryObject): void;
 }
 
 /** The knowledge graph, in the place of the memory page. How the user leaves it is kept. */
@@ -61,11 +61,15 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     onToggle: toggle,
     onZoom: zoom,
     onPan(x, y) {
-      place({ panX: session.panX + x, panY: session.panY + y });
+      place({ ...view, panX: view.panX + x, panY: view.panY + y });
     },
   });
   let session = emptyMemoryGraphSession();
+  /** As it is shown now. */
+  let view: GraphView = UNTOUCHED;
   let full = emptyMemoryGraph();
+  /** What its nodes may stand for. */
+  let objects: readonly MemoryObject[] = [];
   /** The index holds other documents since the graph was read. */
   let isOld = false;
   let selected: MemoryGraphNode | undefined;
@@ -81,13 +85,22 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     }, SAVE_DELAY_MS);
   }
 
-  function place(change: Partial<GraphView>) {
-    keep(change);
-    canvas.place(session);
+  function place(next: GraphView) {
+    keep(next);
+    showPlaced();
+  }
+
+  function showPlaced() {
+    if (isUntouched(session)) {
+      view = canvas.fit();
+      return;
+    }
+    view = session;
+    canvas.place(view);
   }
 
   function zoom(factor: number) {
-    place({ scale: Math.min(MAX_SCALE, Math.max(MIN_SCALE, session.scale * factor)) });
+    place(zoomedView(view, factor));
   }
 
   function toggle(project: string) {
@@ -99,13 +112,18 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     selected = node;
     if (isProjectNode(node)) return toggle(node.project);
     draw();
-    onOpen(node);
+    const object = graphMemoryObjectForNode(objects, node);
+    if (object) onOpen(object);
   }
+
+  const needle = () => highlight.value.trim().toLowerCase();
+  /** Projects that hide a document which is looked for. */
+  const hiding = () => projectsToReveal(full, session.expanded, highlight.value);
 
   function draw() {
     const { nodes } = full;
     if (nodes.length === 0) return;
-    const hidden = projectsToReveal(full, session.expanded, highlight.value);
+    const hidden = hiding();
     if (hidden.length > 0) keep({ expanded: [...session.expanded, ...hidden] });
     const { expanded, hiddenKinds } = session;
     const graph = projectMemoryGraph(filterMemoryGraphKinds(full, hiddenKinds), expanded);
@@ -115,9 +133,9 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     stats.textContent = memoryGraphStats(full, graph);
     drawKinds();
     drawDetail();
-    canvas.place(session);
-    const needle = highlight.value.trim().toLowerCase();
-    canvas.draw({ graph, points, expanded, selectedId: selected?.id, needle });
+    canvas.draw({ graph, points, expanded, selectedId: selected?.id });
+    canvas.highlight(needle());
+    showPlaced();
   }
 
   function drawKinds() {
@@ -155,9 +173,10 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     canvas.clear();
     drawDetail();
     stats.textContent = "Building graph…";
-    await latest(readGraph(hours), (graph) => {
+    await latest(readGraph(hours), ({ graph, documents }) => {
       if (!isOpen()) return;
       full = graph;
+      objects = documents;
       const names = graph.nodes.map(({ project }) => project);
       keep({ hours, expanded: session.expanded.filter((project) => isExpanded(names, project)) });
       if (graph.nodes.length > 0) draw();
@@ -189,10 +208,13 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
 
   parts.back.addEventListener("click", close);
   parts.time.addEventListener("change", () => void load());
-  highlight.addEventListener("input", draw);
+  highlight.addEventListener("input", () => {
+    if (hiding().length > 0) draw();
+    else canvas.highlight(needle());
+  });
   parts.zoomIn.addEventListener("click", () => zoom(ZOOM_STEP));
   parts.zoomOut.addEventListener("click", () => zoom(1 / ZOOM_STEP));
-  parts.reset.addEventListener("click", () => place({ scale: 1, panX: 0, panY: 0 }));
+  parts.reset.addEventListener("click", () => place(UNTOUCHED));
   parts.expand.addEventListener("click", () => selected && toggle(selected.project));
   panel.addEventListener("keydown", (event) => {
     if (event.key !== "Escape") return;
@@ -212,13 +234,16 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
   };
 }
 
-/** The engine's own, or else one of the documents that are listed. */
-async function readGraph(hours: (typeof MEMORY_GRAPH_HOURS)[number] | null): Promise<MemoryGraph> {
-  const graph = await vantor.quorle.graph({ hours }).catch(() => undefined);
-  if (graph?.available && graph.nodes.length > 0) return graph;
-  const objects = await vantor.memory.browse({ query: "" }).then(
-    ({ workspace }): MemoryObject[] => workspace,
-    () => [],
-  );
-  return memoryGraphFromDocuments(objects, hours);
+/** The engine's own graph, or else one of the documents that are listed. */
+async function readGraph(hours: (typeof MEMORY_GRAPH_HOURS)[number] | null) {
+  const [engineGraph, documents] = await Promise.all([
+    vantor.quorle.graph({ hours }).catch(() => undefined),
+    vantor.memory.browse({ query: "", withDocuments: true }).then(
+      (page): MemoryObject[] => page.documents,
+      () => [],
+    ),
+  ]);
+  const isThere = engineGraph?.available && engineGraph.nodes.length > 0;
+  const graph: MemoryGraph = isThere ? engineGraph : memoryGraphFromDocuments(documents, hours);
+  return { graph, documents };
 }

@@ -1,5 +1,6 @@
 import {
   type MemoryBrowsePage,
+  type MemoryBrowseRequest,
   type MemoryObject,
   memoryTerms,
 } from "../../common/memory-documents";
@@ -52,13 +53,14 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     onProject(project) {
       // The row is about to go, and the keyboard with it.
       query.focus();
-      void searchFor(project);
+      void searchFor(project, project);
     },
+    onSettings: hooks.openMemorySettings,
   });
   /** What the user has asked for. What stands in the field may be half typed. */
-  let wanted = "";
-  /** The last answer, and the query that it belongs to. */
-  let shown: { page: MemoryBrowsePage; query: string } | undefined;
+  let wanted: MemoryBrowseRequest = { query: "" };
+  /** The last answer, and what it belongs to. */
+  let shown: { page: MemoryBrowsePage; request: MemoryBrowseRequest } | undefined;
   let action: RecoveryAction = "configure_memory";
   let isRecovering = false;
   /** Sign-ins that wait for the browser. A new one ends the one before. */
@@ -104,24 +106,24 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
 
   /** What is shown stays until the answer is there. */
   async function load(): Promise<void> {
-    const text = wanted;
-    const isSearch = memoryTerms(text).length > 0;
+    const request = wanted;
+    const isSearch = request.project !== undefined || memoryTerms(request.query).length > 0;
     parts.home.hidden = !isSearch;
-    if (shown?.query !== text) {
+    if (shown?.request !== request) {
       shown = undefined;
       draw(caption(isSearch ? "Searching…" : "Reading local handoffs…"));
     }
     try {
-      await latest(vantor.memory.browse({ query: text }), (page) => show(page, text));
+      await latest(vantor.memory.browse(request), (page) => show(page, request));
     } catch {
       if (shown) return;
       draw(caption("Memory could not be read."));
     }
   }
 
-  function show(page: MemoryBrowsePage, text: string) {
+  function show(page: MemoryBrowsePage, request: MemoryBrowseRequest) {
     if (shown && shown.page.projectName !== page.projectName) document.close();
-    shown = { page, query: text };
+    shown = { page, request };
     if (page.note !== "") setNote(page.note);
     draw(piecesOf(page));
   }
@@ -139,10 +141,13 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (shown?.page.isPartial || parts.state.dataset.state !== state) await load();
   }
 
-  /** As if the user had typed it. */
-  async function searchFor(text: string): Promise<void> {
+  /** As if the user had typed it, or chosen a project. */
+  async function searchFor(text: string, project?: string): Promise<void> {
     query.value = text;
-    wanted = text;
+    // The same search again keeps what is shown until there is an answer.
+    if (wanted.query !== text || wanted.project !== project) {
+      wanted = { query: text, ...(project !== undefined && { project }) };
+    }
     document.close();
     setNote("");
     await refresh();
@@ -174,16 +179,5 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     openHome,
     searchFor,
     openDocument: (object: MemoryObject) => document.open(object),
-    /** Every document that the page knows of. */
-    documents: () => (shown ? allObjects(shown.page) : []),
   };
-}
-
-function allObjects({ workspace, results, documents }: MemoryBrowsePage): MemoryObject[] {
-  const known = new Map<string, MemoryObject>();
-  for (const object of [...workspace, ...results, ...documents]) {
-    const key = `${object.project.toLowerCase()}\n${object.id}`;
-    if (!known.has(key)) known.set(key, object);
-  }
-  return [...known.values()];
 }

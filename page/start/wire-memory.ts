@@ -1,5 +1,4 @@
 import { mountQuorle } from "../memory/engine-card";
-import { graphMemoryObjectForNode } from "../memory/graph-model";
 import { mountGraphPanel } from "../memory/graph-panel";
 import { mountMemoryChrome } from "../memory/memory-chrome";
 import { mountMemoryPage } from "../memory/memory-page";
@@ -21,10 +20,7 @@ export function wireMemory(panels: Panels): void {
     },
   });
   const graph = mountGraphPanel({
-    onOpen(node) {
-      const object = graphMemoryObjectForNode(panels.memoryPage?.documents() ?? [], node);
-      if (object) void panels.memoryPage?.openDocument(object);
-    },
+    onOpen: (object) => void panels.memoryPage?.openDocument(object),
   });
   panels.memoryChrome = mountMemoryChrome({
     onGraph: graph.toggle,

@@ -5,6 +5,7 @@ import {
   MEMORY_OPEN_CHANNEL,
 } from "../../../bridge/channels";
 import { isPlainObject, isString } from "../../../common/checks";
+import type { MemoryBrowseRequest } from "../../../common/memory-documents";
 import { handle, ignored } from "../../core/requests";
 import type { Services } from "../../services";
 import type { DocumentName } from "./document-body";
@@ -13,7 +14,7 @@ import { parseMemoryGraphSession } from "./graph-session";
 const QUERY_CAP = 512;
 
 export function registerMemoryDocumentRequests(services: Services): void {
-  handle(MEMORY_BROWSE_CHANNEL, browseQuery, services.browseActiveMemory);
+  handle(MEMORY_BROWSE_CHANNEL, browseRequest, services.browseActiveMemory);
   handle(MEMORY_OPEN_CHANNEL, openRequest, async (request) => ({
     body: await services.readMemoryBody(request),
   }));
@@ -24,8 +25,12 @@ export function registerMemoryDocumentRequests(services: Services): void {
 
 // Neither refuses anything: what is missing or wrong counts as empty.
 
-function browseQuery(payload: unknown): string {
-  return textField(payload, "query").trim().slice(0, QUERY_CAP);
+function browseRequest(payload: unknown): Required<MemoryBrowseRequest> {
+  return {
+    query: textField(payload, "query").trim().slice(0, QUERY_CAP),
+    project: textField(payload, "project"),
+    withDocuments: isPlainObject(payload) && payload.withDocuments === true,
+  };
 }
 
 function openRequest(payload: unknown): DocumentName {

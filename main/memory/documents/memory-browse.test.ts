@@ -78,9 +78,11 @@ function stage({ files = {}, index, hosted, isSilent, engineStart }: Stage) {
     },
     logicalProjectId: async () => "app",
   };
+  const browse = createMemoryBrowse(input);
   return {
     folder,
-    browse: createMemoryBrowse(input),
+    browse: (query: string, project?: string) =>
+      browse({ query, withDocuments: true, ...(project !== undefined && { project }) }),
     read: createDocumentBodies({ scanMemoryDocuments, localMemory, indexedSources }),
   };
 }
@@ -127,16 +129,16 @@ test("opens everything that it lists, wherever it lies", async () => {
       ],
     },
   });
-  const { workspace, documents, latest, projectName } = await browse("");
-  expect(titles(workspace)).toEqual(["Beside", "Done", "Gone", "Other", "Own", "Shared"]);
-  expect(titles(documents)).toEqual(["Done", "Gone", "Own", "Shared"]);
+  const { documents, latest, projectName } = await browse("");
+  expect(titles(documents)).toEqual(["Beside", "Done", "Gone", "Other", "Own", "Shared"]);
+  expect(titles((await browse("app", "app")).results)).toEqual(["Done", "Gone", "Own", "Shared"]);
   expect(latest.map(({ project, count }) => [project, count])).toContainEqual(["app", 4]);
   expect(projectName).toBe("app");
-  for (const object of workspace) {
+  for (const object of documents) {
     expect(await read(nameOf(object))).toBe(`# ${object.title}\nwords`);
   }
   // Of these two only the one that is gone from the disk can be restored.
-  const archived = workspace.filter(({ origin }) => origin === "archived");
+  const archived = documents.filter(({ origin }) => origin === "archived");
   expect(archived.map(({ title, onDisk }) => [title, onDisk])).toEqual(
     expect.arrayContaining([
       ["Done", true],
@@ -152,7 +154,7 @@ test("opens a document that was archived after it was listed", async () => {
     files: { [`data/${path}`]: "# X" },
     index: { data: [row] },
   });
-  const [object] = (await browse("")).workspace as [MemoryObject];
+  const [object] = (await browse("")).documents as [MemoryObject];
   expect(object.onDisk).toBe(true);
   rmSync(join(folder, "data", path));
   expect(await read(nameOf(object))).toBe(row.body);
@@ -171,13 +173,27 @@ test("finds what holds every word, and tells of hosted memory only what may be s
       { id: "3", title: "Old icons", supersededBy: "4" },
     ],
   });
-  const { page, results, note, workspace } = await browse('"font awesome" icons');
+  const { page, results, note, documents } = await browse('"font awesome" icons');
   expect([page, note]).toEqual(["results", ""]);
   expect(results.map(({ title, origin, stale }) => [title, origin, stale])).toEqual([
     ["Icons", "local", false],
     ["Old icons", "shared", true],
   ]);
-  expect(workspace.find(({ title }) => title === "Login")?.summary).toBe("");
+  expect(documents.find(({ title }) => title === "Login")?.summary).toBe("");
+});
+
+test("lists the newest documents of a project, and says how many there are", async () => {
+  const own = Array.from({ length: 45 }, (_, at) => [`data/.vantor/plans/app/${at}.md`, `# ${at}`]);
+  const files = { ...Object.fromEntries(own), "data/.vantor/plans/x.md": "# The app itself" };
+  const { browse } = stage({
+    files,
+    hosted: [{ title: "Ours" }, { title: "Theirs", project: "x" }],
+  });
+  const { results, found, isWithoutArchive } = await browse("app", "app");
+  expect([results.length, found, isWithoutArchive]).toEqual([41, 46, true]);
+  expect(titles(results)).toContain("Ours");
+  const byWord = await browse("itself");
+  expect(titles(byWord.results)).toEqual(["Ours", "The app itself", "Theirs"]);
 });
 
 test("says why the hosted search failed only when nothing else was found", async () => {
@@ -203,17 +219,17 @@ test("says while the engine is starting that there may be more, and what there i
     }),
   });
   const early = await browse("");
-  expect([early.isPartial, titles(early.workspace)]).toEqual([true, ["Icons"]]);
+  expect([early.isPartial, titles(early.documents)]).toEqual([true, ["Icons"]]);
   start();
   const later = await browse("");
-  expect([later.isPartial, titles(later.workspace)]).toEqual([false, ["Gone", "Icons"]]);
+  expect([later.isPartial, titles(later.documents)]).toEqual([false, ["Gone", "Icons"]]);
 });
 
 test("never reads through a link that has taken a document's place", async () => {
   const { folder, browse, read } = stage({
     files: { "work/app/.vantor/handoff/app/x.md": "# X", "work/secret/x.md": "secret" },
   });
-  const [object] = (await browse("")).workspace as [MemoryObject];
+  const [object] = (await browse("")).documents as [MemoryObject];
   const place = join(folder, "work/app/.vantor/handoff/app");
   rmSync(place, { recursive: true });
   symlinkSync(join(folder, "work/secret"), place);

@@ -1,5 +1,5 @@
 import type { HostedMemorySearch } from "../../../common/account";
-import type { MemoryBrowsePage } from "../../../common/memory-documents";
+import type { MemoryBrowsePage, MemoryBrowseRequest } from "../../../common/memory-documents";
 import type { Account } from "../../account/account";
 import { realFolder } from "../../projects/root-jail";
 import { createLastKnown } from "../engine/last-known";
@@ -55,7 +55,10 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
     }
   }
 
-  return async function browseActiveMemory(query: string): Promise<MemoryBrowsePage> {
+  return async function browseActiveMemory(
+    request: MemoryBrowseRequest,
+  ): Promise<MemoryBrowsePage> {
+    const { query } = request;
     const project = await input.focusedProject();
     if (!project) return EMPTY_PAGE;
     const key = `${project.id} ${query}`;
@@ -64,18 +67,20 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
     const [projectRoot, scanned, indexed, hosted] = await Promise.all([
       realFolder(project.path).catch(() => project.path),
       input.scanMemoryDocuments(),
-      indexedSources().catch(() => []),
+      indexedSources().catch(() => "missing" as const),
       inTime(hostedAnswer, () => UNAVAILABLE),
     ]);
     const isPartial = indexed === undefined;
+    const isWithoutArchive = indexed === "missing";
+    const known = isPartial || isWithoutArchive ? [] : indexed;
     lastPartial = isPartial ? { key, hosted: hostedAnswer } : undefined;
     const page = presentMemory({
       projectRoot,
-      query,
-      local: mergeIndexedDocuments(scanned.map(sourceDocument), indexed ?? []),
+      request,
+      local: mergeIndexedDocuments(scanned.map(sourceDocument), known),
       hosted: hosted.candidates.filter(({ sensitive }) => !sensitive).map(hostedSource),
       hostedFailure: hosted.ok ? "" : hosted.message,
     });
-    return { ...page, isPartial };
+    return { ...page, isPartial, isWithoutArchive };
   };
 }

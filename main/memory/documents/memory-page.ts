@@ -3,25 +3,26 @@ import {
   displayPath,
   isSameProject,
   type MemoryBrowsePage,
+  type MemoryBrowseRequest,
   type MemoryObject,
   type MemoryProjectRow,
   memoryObjectId,
   memoryTerms,
   SHARED_MEMORY_PATH,
 } from "../../../common/memory-documents";
-import { compareNames, isInside } from "../../projects/root-jail";
+import { compareNames } from "../../projects/root-jail";
 import { promptHasSecretMaterial } from "../secret-material";
 import type { MemorySource } from "./memory-sources";
 
 const BROWSE_CAP = 1500;
 const HOME_TAKE = 8;
-const SEARCH_TAKE = 40;
+const LOCAL_TAKE = 40;
 const SUMMARY_CAP = 1000;
 
 interface MemoryPageInput {
   /** The real path of the focused project. */
   projectRoot: string;
-  query: string;
+  request: MemoryBrowseRequest;
   local: readonly MemorySource[];
   hosted: readonly MemorySource[];
   /** Why the hosted memory gave no answer; empty when it did. */
@@ -34,61 +35,56 @@ export const EMPTY_PAGE: MemoryBrowsePage = {
   latest: [],
   frequent: [],
   results: [],
+  found: 0,
   documents: [],
-  workspace: [],
   note: "",
   isPartial: false,
+  isWithoutArchive: false,
 };
 
-/** What the memory page shows for a query. Without one it is its home page. */
+/** What the memory page shows for a query, or of one project. Without either it is its home page. */
 export function presentMemory(input: MemoryPageInput): MemoryBrowsePage {
-  const { projectRoot, query, hostedFailure } = input;
-  const projectName = basename(projectRoot);
-  const sources = newestFirst(input.local).slice(0, BROWSE_CAP);
-  const corpus = sources.map(toObject);
-  const documents = corpus.filter((_object, index) => {
-    const { place, project } = sources[index] as MemorySource;
-    // The shared folders hold the documents of all projects.
-    return isSameProject(project, projectName) || isInside(projectRoot, place);
-  });
+  const { projectRoot, request, hostedFailure } = input;
+  const { query, project = "", withDocuments = false } = request;
+  const local = newestFirst(input.local).slice(0, BROWSE_CAP).map(toObject);
   const hosted = input.hosted.map(toObject);
-
-  if (memoryTerms(query).length === 0) {
-    const workspace = newestFirst(mergeObjects(corpus, hosted));
-    const rows = projectRows(workspace);
-    return {
-      ...EMPTY_PAGE,
-      projectName,
-      latest: topRows(rows, "latest"),
-      frequent: topRows(rows, "count"),
-      documents,
-      workspace,
-    };
-  }
-  const hits = searchObjects(corpus, query);
-  return {
+  const common = {
     ...EMPTY_PAGE,
-    projectName,
+    projectName: basename(projectRoot),
+    documents: withDocuments ? [...local, ...mergeObjects(local, hosted).filter(isShared)] : [],
+  };
+
+  if (project === "" && memoryTerms(query).length === 0) {
+    const rows = projectRows(mergeObjects(local, hosted));
+    return { ...common, latest: topRows(rows, "latest"), frequent: topRows(rows, "count") };
+  }
+  const isOwn = (object: MemoryObject) => isSameProject(object.project, project);
+  const hits = local.filter(project === "" ? matcherOf(query) : isOwn);
+  const found = newestFirst(mergeObjects(hits, project === "" ? hosted : hosted.filter(isOwn)));
+  // The hosted memory has chosen few, and by more than their words.
+  const newest = new Set(found.filter((object) => !isShared(object)).slice(0, LOCAL_TAKE));
+  return {
+    ...common,
     page: "results",
-    results: newestFirst(mergeObjects(hits, hosted)),
-    documents,
-    workspace: corpus,
+    results: found.filter((object) => isShared(object) || newest.has(object)),
+    found: found.length,
     note: hits.length === 0 ? hostedFailure.trim() : "",
   };
 }
 
+const isShared = ({ origin }: Pick<MemoryObject, "origin">) => origin === "shared";
+
 function toObject(source: MemorySource): MemoryObject {
   const { project, kind, title, summary, when, origin, onDisk, status } = source;
-  const isShared = origin === "shared";
   return {
-    id: isShared ? `shared:${project}:${source.hostedId}` : memoryObjectId(source.place),
+    id: isShared(source) ? `shared:${project}:${source.hostedId}` : memoryObjectId(source.place),
     project,
     kind,
     title,
     summary: promptHasSecretMaterial(summary) ? "" : summary.slice(0, SUMMARY_CAP),
     when,
     origin,
-    displayPath: isShared ? SHARED_MEMORY_PATH : displayPath(source.place),
+    displayPath: isShared(source) ? SHARED_MEMORY_PATH : displayPath(source.place),
     sourcePath: source.path,
     workspace: source.workspace,
     onDisk,
@@ -115,13 +111,13 @@ function mergeObjects(
   });
 }
 
-function searchObjects(objects: readonly MemoryObject[], query: string): MemoryObject[] {
+/** Whether a document holds every word of the query. */
+function matcherOf(query: string) {
   const terms = memoryTerms(query).map((term) => term.toLowerCase());
-  const matches = objects.filter(({ project, title, summary, kind }) => {
+  return ({ project, title, summary, kind }: MemoryObject) => {
     const text = [project, title, summary, kind].join("\n").toLowerCase();
     return terms.every((term) => text.includes(term));
-  });
-  return matches.slice(0, SEARCH_TAKE);
+  };
 }
 
 function projectRows(objects: readonly MemoryObject[]): MemoryProjectRow[] {

@@ -1,7 +1,7 @@
 import type { HostedMemoryCandidate } from "../../../common/account";
 import { isPlainObject } from "../../../common/checks";
 import { comparablePath, type MemoryOrigin } from "../../../common/memory-documents";
-import type { LocalMemory } from "../engine/local-memory";
+import { isNotIndexed, type LocalMemory } from "../engine/local-memory";
 import type { DocumentPlaces } from "../engine/memory-workspaces";
 import type { ScannedMemoryDocument } from "./document-scan";
 
@@ -30,7 +30,7 @@ const NOT_HOSTED = { hostedId: "", stale: false, status: "" };
 
 interface IndexReading {
   placeOf: DocumentPlaces;
-  /** Told why some are missing. */
+  /** Told why those of a project are missing. */
   onFailure?(message: string): void;
 }
 
@@ -38,16 +38,13 @@ export function sourceDocument(document: ScannedMemoryDocument): MemorySource {
   return { ...document, place: document.path, workspace: "", onDisk: true, ...NOT_HOSTED };
 }
 
-/** Everything that the engine's index holds, of all projects. */
+/** Everything that the engine's index holds, of all projects. Fails where the engine does. */
 export async function loadIndexedMemorySources(
   memory: Pick<LocalMemory, "projects" | "documents">,
   { placeOf, onFailure = () => undefined }: IndexReading,
 ): Promise<MemorySource[]> {
   const { ok, message, workspaces } = await memory.projects();
-  if (!ok) {
-    onFailure(message);
-    return [];
-  }
+  if (!ok && !isNotIndexed(message)) throw new Error(message);
   const rows = workspaces.flatMap(({ result }) => recordsIn(result?.projects));
   const names = rows.map(({ project }) => project).filter((name) => textOf(name) !== "");
   const sources: MemorySource[] = [];

@@ -6,7 +6,7 @@ import {
 } from "../../agent/documents/app-tree-files";
 import { loadIndexedMemorySources, type MemorySource } from "../documents/memory-sources";
 import type { QuorleBridge } from "./engine-bridge";
-import { createLocalMemory, isNotIndexed, type LocalMemory } from "./local-memory";
+import { createLocalMemory, type LocalMemory } from "./local-memory";
 import type { DocumentPlaces } from "./memory-workspaces";
 
 /**
@@ -24,7 +24,7 @@ export async function renameReturnedFiles(
     placeOf,
     onFailure(message) {
       // Nobody knows what is archived, and it could be lost.
-      if (!isNotIndexed(message)) throw new Error(message);
+      throw new Error(message);
     },
   });
   const archived = sources.filter(({ origin }) => origin === "archived");
