@@ -53,10 +53,28 @@ test("asks one question at a time and gives the keyboard back", async () => {
   await expect.poll(given).toEqual([true]);
 });
 
+test("takes the click at once where the user has asked, and a double click for one answer", async () => {
+  const { page } = stage;
+  await page.evaluate(() => {
+    void dialogs.askConfirm("Discard a.txt?", "Discard").then(() => {
+      void dialogs.askConfirm("Discard b.txt?", "Discard");
+    });
+  });
+  await page.dblclick("#vantor-confirm-accept");
+  await expect.poll(given).toEqual([true]);
+  expect(await page.isVisible("text=Discard b.txt?")).toBe(true);
+  const isClosed = await page.evaluate(() => {
+    document.getElementById("vantor-confirm-cancel")?.click();
+    return !document.querySelector<HTMLDialogElement>("#vantor-confirm")?.open;
+  });
+  expect(isClosed).toBe(true);
+  await expect.poll(given).toEqual([false]);
+});
+
 test("takes no click and no key that was meant for what was there before", async () => {
   const { page } = stage;
   await page.evaluate(() => {
-    void dialogs.askConfirm("Run it?", "Run Server");
+    void dialogs.askConfirm("Run it?", "Run Server", "unasked");
     for (const id of ["accept", "cancel"]) document.getElementById(`vantor-confirm-${id}`)?.click();
     const early = new Event("cancel", { cancelable: true });
     if (document.querySelector("#vantor-confirm")?.dispatchEvent(early)) throw new Error("Closed");

@@ -14,5 +14,5 @@ export function installServerConsent(): void {
 async function ask(reason: string): Promise<boolean | null> {
   if (isConfirmAsked()) return null;
   const question = `${reason} It can do everything that you can on this computer. Run it only if you trust this project.`;
-  return askConfirm(question, "Run Server");
+  return askConfirm(question, "Run Server", "unasked");
 }

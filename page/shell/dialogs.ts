@@ -18,11 +18,14 @@ let confirm: typeof askConfirm | undefined;
 let isConfirmOpen = () => false;
 let choose: typeof askChoice | undefined;
 
-/** False also while another question stands. `danger` marks a yes that takes something away. */
+/**
+ * False also while another question stands. `danger` marks a yes that takes something away, and
+ * `unasked` a question that may come while the user is at work elsewhere.
+ */
 export async function askConfirm(
   message: string,
   acceptLabel: string,
-  kind: "plain" | "danger" = "plain",
+  kind: "plain" | "danger" | "unasked" = "plain",
 ): Promise<boolean> {
   return (await confirm?.(message, acceptLabel, kind)) ?? false;
 }
@@ -50,11 +53,12 @@ export function installConfirm(): void {
   const question = createYesNoQuestion("vantor-confirm");
   isConfirmOpen = question.isOpen;
   confirm = (text, acceptLabel, kind) => {
-    const answer = question.ask(() => {
+    const prepare = () => {
       message.textContent = showDirectionControls(text);
       accept.textContent = acceptLabel;
       accept.className = kind === "danger" ? "danger" : "primary";
-    });
+    };
+    const answer = question.ask(prepare, { comesUnasked: kind === "unasked" });
     // It would begin where the one before was left.
     message.scrollTop = 0;
     return answer;

@@ -2,10 +2,16 @@ import { SETTLE_MS } from "./aimed-click";
 import { elements } from "./elements";
 import { createModalQuestion } from "./modal-question";
 
+interface QuestionOptions {
+  /**
+   * The user did nothing that leads to it and may be at work elsewhere: what they click or type for
+   * something else must not answer it. So neither button counts at first.
+   */
+  comesUnasked?: boolean;
+}
+
 /**
- * A dialog that asks for yes or no. It may come while the user works elsewhere: what was clicked or
- * typed for something else must not answer it. So neither button counts at first, and the keyboard
- * is on none of them until the user goes there.
+ * A dialog that asks for yes or no. The keyboard is on neither button until the user goes there.
  *
  * The ids of its buttons are the dialog's own with "-accept" and "-cancel".
  */
@@ -17,25 +23,35 @@ export function createYesNoQuestion(id: string) {
   });
   const question = createModalQuestion<boolean>(dialog);
   let isSettled = false;
+  let comesUnasked = false;
   let settling: number | undefined;
 
   function settle(settled: boolean) {
     isSettled = settled;
-    for (const button of [accept, cancel]) button.ariaDisabled = settled ? null : "true";
+    const isWaiting = comesUnasked && !settled;
+    for (const button of [accept, cancel]) button.ariaDisabled = isWaiting ? "true" : null;
   }
 
-  accept.addEventListener("click", () => isSettled && question.close(true));
-  cancel.addEventListener("click", () => isSettled && question.close(false));
+  for (const button of [accept, cancel]) {
+    button.addEventListener("click", ({ detail }) => {
+      // The second half of a double click was meant for the question before.
+      const isMeant = isSettled || (!comesUnasked && detail < 2);
+      if (isMeant) question.close(button === accept);
+    });
+  }
   // Escape is pressed in many places, and may come too early just as well.
-  dialog.addEventListener("cancel", (event) => !isSettled && event.preventDefault());
+  dialog.addEventListener("cancel", (event) => {
+    if (comesUnasked && !isSettled) event.preventDefault();
+  });
   dialog.tabIndex = -1;
 
   return {
     isOpen: question.isOpen,
     /** `prepare` fills the dialog. No answer also counts as a no, as while another question stands. */
-    async ask(prepare: () => void): Promise<boolean> {
+    async ask(prepare: () => void, options: QuestionOptions = {}): Promise<boolean> {
       if (question.isOpen()) return false;
       clearTimeout(settling);
+      comesUnasked = options.comesUnasked ?? false;
       settle(false);
       settling = window.setTimeout(settle, SETTLE_MS, true);
       const answer = question.ask(prepare);
