@@ -21,6 +21,8 @@ export interface MemorySurface {
   /** The engine's index holds documents. */
   hasLocalData: boolean;
   teamAuthRequired: boolean;
+  /** Nobody has signed in yet, or has signed out again: no session has run out. */
+  isSignedOut: boolean;
   /** A sentence on what is wrong with the hosted memory. */
   remoteDetail: string;
 }

@@ -177,8 +177,8 @@ test("opens the browser again for who has closed it before signing in", async ()
   }
   await page.evaluate("vantor.memory.context()");
   await card.getByText("Waiting for a fresh browser sign-in…").waitFor();
-  waiting.at(-1)?.({ state: "authenticated" });
-  await card.getByText("Local Memory remains available.").waitFor();
+  waiting.at(-1)?.({ state: "error", message: "Sign-in timed out." });
+  await card.getByText("Sign-in timed out. Your Vantor Team session").waitFor();
   await close();
 });
 

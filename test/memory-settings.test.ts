@@ -53,6 +53,35 @@ test("saves one choice at a time, and shows what has come of it", async () => {
   await close();
 });
 
+test("follows what was done in another window, and no older answer undoes a change", async () => {
+  let view = SETTINGS;
+  const late: ((view: unknown) => void)[] = [];
+  const { page, close } = await openSettings({
+    "vantor:memory:get": () =>
+      late.length > 0 ? new Promise((resolve) => late.push(resolve)) : view,
+    "vantor:memory:setEnabled": () => ({
+      ok: true,
+      message: "Saved.",
+      settings: { ...view, enabled: true },
+    }),
+  });
+  const enabled = page.getByLabel("Enable Vantor Memory");
+  await page.getByText("sign-in required").waitFor();
+  view = { ...SETTINGS, connectionStatus: "Connected through Acme" };
+  await page.evaluate(`window.dispatchEvent(new Event("focus"))`);
+  await page.getByText("Connected through Acme").waitFor();
+
+  late.push(() => undefined);
+  await page.evaluate(`window.dispatchEvent(new Event("focus"))`);
+  await expect.poll(() => late.length).toBe(2);
+  await enabled.click();
+  await page.getByText("Saved.").waitFor();
+  late[1]?.(SETTINGS);
+  await page.evaluate("vantor.memory.context()");
+  expect(await enabled.isChecked()).toBe(true);
+  await close();
+});
+
 test("waits for the newest sign-in, whatever comes of the one before", async () => {
   const waiting: ((status: unknown) => void)[] = [];
   const { page, close } = await openSettings({

@@ -14,6 +14,7 @@ export const LOCAL: MemorySurface = {
   localDocumentCount: 3,
   hasLocalData: false,
   teamAuthRequired: true,
+  isSignedOut: false,
   remoteDetail: "",
 };
 

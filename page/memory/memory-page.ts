@@ -1,3 +1,4 @@
+import { isSignedIn } from "../../common/account";
 import {
   type MemoryBrowsePage,
   type MemoryBrowseRequest,
@@ -5,11 +6,14 @@ import {
   memoryTerms,
 } from "../../common/memory-documents";
 import { elements } from "../shell/elements";
+import { settingsError } from "../shell/error-texts";
 import { createLatestRequest } from "../shell/latest-request";
 import { createDocumentActions } from "./document-actions";
 import { caption, createPieceView, piecesOf } from "./document-cards";
 import { mountDocumentView } from "./document-view";
 import { presentMemoryPage, type RecoveryAction } from "./recovery-card";
+
+const SIGN_IN_FAILED = "The sign-in was not completed.";
 
 interface MemoryPageHooks {
   openMemorySettings(): void;
@@ -65,6 +69,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
   let isRecovering = false;
   /** Sign-ins that wait for the browser. A new one ends the one before. */
   let signIns = 0;
+  /** Why the last one came to nothing; empty when it did not. */
+  let failure = "";
 
   parts.search.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -94,7 +100,8 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     parts.browser.hidden = !showBrowser;
     parts.recovery.hidden = !card;
     parts.title.textContent = card?.title ?? "";
-    parts.explanation.textContent = card?.explanation ?? "";
+    if (card?.action !== "reauthenticate") failure = "";
+    parts.explanation.textContent = [failure, card?.explanation].filter(Boolean).join(" ");
     parts.configure.textContent = card?.actionLabel ?? "";
     action = card?.action ?? "configure_memory";
     const ready = card ? "" : hooks.engineStatus().trim();
@@ -162,10 +169,11 @@ export function mountMemoryPage(hooks: MemoryPageHooks) {
     if (action === "reauthenticate") {
       parts.explanation.textContent = "Waiting for a fresh browser sign-in…";
       signIns += 1;
-      // A sign-in that was not completed leaves everything as it was.
-      await vantor.account.reauthenticate().catch(() => undefined);
+      const account = await vantor.account.reauthenticate().catch(() => undefined);
       signIns -= 1;
       if (signIns > 0) return;
+      const isDone = account && isSignedIn(account);
+      failure = isDone ? "" : settingsError(account?.message ?? "", SIGN_IN_FAILED);
     }
     isRecovering = true;
     parts.explanation.textContent = "Trying again…";

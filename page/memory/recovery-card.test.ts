@@ -13,6 +13,7 @@ const ONLINE: MemorySurface = {
   localDocumentCount: 1,
   hasLocalData: false,
   teamAuthRequired: false,
+  isSignedOut: false,
   remoteDetail: "",
 };
 const OFFLINE = { ...ONLINE, remoteOnline: false, serviceLabel: "Offline" } as const;
@@ -66,4 +67,11 @@ test("gives the service's own reason where there is one", () => {
   const local = "Local files and the local Memory index remain available for browsing and search.";
   expect(explain("")).toBe(`Vantor could not reach Corvendex. ${local}`);
   expect(explain(" It sleeps. ")).toBe(`It sleeps. ${local}`);
+});
+
+test("tells who has never signed in apart from whose session has run out", () => {
+  const explain = (isSignedOut: boolean) =>
+    presentMemoryPage({ ...SIGNED_OUT, isSignedOut }).card?.explanation;
+  expect(explain(true)).toMatch(/^You are not signed in to Vantor. Local Memory remains available/);
+  expect(explain(false)).toMatch(/^Your Vantor Team session expired or was rejected/);
 });

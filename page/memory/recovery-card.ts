@@ -40,17 +40,22 @@ function offlineCaption(surface: MemorySurface, canBrowse: boolean): string {
   return canBrowse ? `Remote sync offline${local}` : serviceLabel;
 }
 
+function authenticationCard({ isSignedOut }: MemorySurface, local = ""): MemoryRecoveryCard {
+  return {
+    title: "Authenticate to your Vantor Team",
+    explanation: isSignedOut
+      ? `You are not signed in to Vantor.${local} Authenticate to use remote Memory.`
+      : `Your Vantor Team session expired or was rejected.${local} Authenticate again to reconnect remote Memory.`,
+    actionLabel: "Authenticate",
+    action: "reauthenticate",
+  };
+}
+
 /** For when there is nothing to list. */
-function memoryRecoveryForSurface({ memoryReason }: MemorySurface): MemoryRecoveryCard {
-  switch (memoryReason) {
+function memoryRecoveryForSurface(surface: MemorySurface): MemoryRecoveryCard {
+  switch (surface.memoryReason) {
     case "not_signed_in":
-      return {
-        title: "Authenticate to your Vantor Team",
-        explanation:
-          "Your Vantor Team session expired or was rejected. Authenticate again to reconnect remote Memory.",
-        actionLabel: "Authenticate",
-        action: "reauthenticate",
-      };
+      return authenticationCard(surface);
     case "team_unavailable":
       return {
         title: "Remote Memory unavailable",
@@ -86,13 +91,7 @@ function memoryRecoveryForSurface({ memoryReason }: MemorySurface): MemoryRecove
 /** For beside the list of what there is on this machine. */
 function memoryRecoveryForLocalFallback(surface: MemorySurface): MemoryRecoveryCard {
   if (surface.teamAuthRequired) {
-    return {
-      title: "Authenticate to your Vantor Team",
-      explanation:
-        "Your Vantor Team session expired or was rejected. Local Memory remains available. Authenticate again to reconnect remote Memory.",
-      actionLabel: "Authenticate",
-      action: "reauthenticate",
-    };
+    return authenticationCard(surface, " Local Memory remains available.");
   }
   const isDegraded =
     surface.serviceLabel === "Degraded" || surface.memoryReason === "request_failed";

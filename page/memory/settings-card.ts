@@ -37,6 +37,8 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
   const latestSignIn = createLatestRequest();
   let shown: MemorySettingsView | undefined;
   let isBusy = false;
+  /** Changes that were begun. */
+  let changes = 0;
 
   function paint(view: MemorySettingsView) {
     shown = view;
@@ -65,6 +67,7 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
       return;
     }
     isBusy = true;
+    changes += 1;
     try {
       const { settings, message } = await operation();
       paint(settings);
@@ -77,9 +80,13 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
     }
   }
 
+  /** What comes of a change is newer than what was asked for before it. */
   async function refresh(): Promise<void> {
+    if (isBusy) return;
+    const before = changes;
     try {
-      paint(await vantor.memory.get());
+      const view = await vantor.memory.get();
+      if (changes === before) paint(view);
     } catch {
       status.textContent = SAVE_FAILED;
     }
@@ -117,6 +124,10 @@ export function mountMemorySettings({ onSignInEnded }: MemorySettingsHooks) {
   );
   parts.test.addEventListener("click", () => run(vantor.memory.testConnection, bindingStatus));
   parts.reconnect.addEventListener("click", () => void authenticate());
+  // The user may have signed in, or chosen something else, in another window.
+  window.addEventListener("focus", () => {
+    if (enabled.checkVisibility()) void refresh();
+  });
 
   void refresh();
   return { refresh };

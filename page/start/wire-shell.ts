@@ -46,6 +46,7 @@ function refreshSection(panels: Panels, section: SettingsSection) {
   if (section === "augmentations") panels.augmentations?.refresh();
   if (section === "advanced") panels.providers?.loadPath();
   if (section === "account" || section === "memory") panels.account?.refresh();
+  if (section === "memory") panels.memorySettings?.refresh();
   if (section === "language") {
     // The user may have installed a server, as its card says.
     panels.languageServices?.refresh();

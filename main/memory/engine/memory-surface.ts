@@ -102,6 +102,7 @@ export function memorySurface(active: boolean, hosted: Hosted, local: Local): Me
     canBrowseLocally: local.localDocumentCount > 0,
     ...local,
     teamAuthRequired: memoryReason === "not_signed_in",
+    isSignedOut: hosted.accountState === "signed-out",
     remoteDetail: detailOf(memoryReason, hosted),
   };
 }
