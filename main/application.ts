@@ -51,7 +51,6 @@ export function createApplication(desktop: Desktop) {
 
   async function open() {
     await services.startAutomaticLocks();
-    await services.recoverMcpProjectBindings();
     // The page asks for it first of all. Until the browser has started, there is time to read it.
     void quietly(services.requireAgentHost().history);
     await openWindow(services);

@@ -129,15 +129,23 @@ test("a change that can't be saved costs no sign-in", async () => {
   expect(dropped).toEqual([]);
 });
 
-test("follows removed projects, at once", async () => {
+test("what was meant for one project stays closed to all others when it is removed", async () => {
   await ask("vantor:mcp:catalog-save", linear);
   await ask("vantor:mcp:save", local);
-  const [project] = await services.projectRoots.loadProjects();
+  const states = async () =>
+    (await ask("vantor:mcp:list")).map(({ readinessState }) => readinessState);
+  const before = await states();
+  const projects = await services.projectRoots.loadProjects();
   await services.projectRoots.removeProjectRoot(projectId);
-  await services.recoverMcpProjectBindings();
-  expect(stored()).toMatchObject([{ allProjects: true, projectId: null }, { projectId }]);
-  expect((await ask("vantor:mcp:list"))[1]).toMatchObject({ readinessState: "project_missing" });
-  if (project) await services.projectRoots.replaceProjectRoots([project]);
+  // The first one would need a sign-in before all else.
+  expect(await states()).toEqual(["authentication_required", "project_missing"]);
+  expect(stored()).toMatchObject([
+    { allProjects: false, projectId },
+    { allProjects: false, projectId },
+  ]);
+  // The folder gets its id again.
+  await services.projectRoots.replaceProjectRoots(projects);
+  expect(await states()).toEqual(before);
 });
 
 const record = {

@@ -185,19 +185,6 @@ export function createMcpConnections(input: McpConnectionsInput) {
           lastCheckedAt: new Date().toISOString(),
         };
       }),
-
-    /** Services of a removed project are there for all of them from then on. */
-    async recoverProjectBindings(): Promise<void> {
-      const known = await knownProjectIds();
-      await store.update((connections) => {
-        const isOrphaned = ({ serviceId, allProjects, projectId }: McpConnectionRecord) =>
-          serviceId !== null && !allProjects && projectId !== null && !known.includes(projectId);
-        if (!connections.some(isOrphaned)) return connections;
-        return connections.map((each) =>
-          isOrphaned(each) ? { ...each, allProjects: true, projectId: null } : each,
-        );
-      });
-    },
   };
 
   async function isKnownProject(id: string): Promise<boolean> {

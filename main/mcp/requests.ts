@@ -70,7 +70,7 @@ export function registerMcpRequests(services: Services): void {
     });
   }
 
-  handleChange(MCP_LIST_CHANNEL, ignored, services.recoverMcpProjectBindings);
+  handle(MCP_LIST_CHANNEL, ignored, summarize);
   handleChange(MCP_SAVE_CHANNEL, parseServerSave, connections.saveServer);
   handleChange(MCP_DELETE_CHANNEL, parseMcpIdentity, ({ id }) => connections.remove(id));
   handle(MCP_CATALOG_SAVE_CHANNEL, parseCatalogSave, async (save) => ({

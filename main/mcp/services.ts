@@ -30,8 +30,6 @@ export interface McpServices {
   loadMcpConnections(): Promise<McpAccess[]>;
   /** For quitting: ends the servers that no turn has. */
   stopMcpServers(): void;
-  /** After projects were removed, and wherever that may have gone unnoticed. Never fails. */
-  recoverMcpProjectBindings(): Promise<void>;
 }
 
 export function createMcpServices(
@@ -63,7 +61,6 @@ export function createMcpServices(
     openBrowser: desktop.openUrl,
     web: request,
   });
-  const recoverMcpProjectBindings = () => quietly(mcpConnections.recoverProjectBindings);
 
   /** Without readable settings nothing is read without asking. */
   async function autoRead(): Promise<McpAutoReadState> {
@@ -115,7 +112,6 @@ export function createMcpServices(
       mergeTools: mcpTools.merge,
       listContext,
       callInput,
-      recoverProjectBindings: recoverMcpProjectBindings,
       openVaultGate: () => vaultSessionGate(keyring()),
       attach: {
         stdioStarts,
@@ -140,7 +136,6 @@ export function createMcpServices(
     mcpConnections,
     mcpTools,
     mcpAuth,
-    recoverMcpProjectBindings,
     stopMcpServers: stdioStarts.stop,
     async summarizeMcpConnections() {
       const records = await store.load();

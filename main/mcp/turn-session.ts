@@ -17,7 +17,6 @@ interface TurnSessionsInput {
   loadConnections(): Promise<readonly McpConnectionRecord[]>;
   /** Answers every connection as it is then. */
   mergeTools(discoveries: readonly Discovery[]): Promise<readonly McpConnectionRecord[]>;
-  recoverProjectBindings(): Promise<void>;
   listContext(projectId: string | null): Promise<McpListContext>;
   /** True until the keyring is locked for the first time from now on. */
   openVaultGate(): () => boolean;
@@ -42,7 +41,6 @@ export function createTurnSessions(input: TurnSessionsInput) {
   ): Promise<McpTurnSession> {
     const vaultUnlocked = input.openVaultGate();
     if (!vaultUnlocked()) return lockedSession((await input.loadConnections()).length > 0);
-    await input.recoverProjectBindings();
     const records = await input.loadConnections();
     const { providerId } = turn;
     const context: McpListContext = {

@@ -21,8 +21,6 @@ const FOLLOW_UPS: Record<string, FollowUp> = {
     removedProjects.map(projectTasks.cancelIfProject),
   "knowledge documents": ({ fileDocumentGrants }, { removedKnowledge }) =>
     removedKnowledge.map((id) => fileDocumentGrants.revokeScope(knowledgeScope(id))),
-  "MCP connections": ({ recoverMcpProjectBindings }, { removedProjects }) =>
-    removedProjects.length > 0 ? recoverMcpProjectBindings() : undefined,
   "agent focus": (services, { primaryBefore }) => followFocus(services, primaryBefore),
   "folder watch": ({ syncGrantFilesystemWatchers }) => syncGrantFilesystemWatchers(),
   // The steps from here on take their time, and nobody waits for them.
