@@ -22,7 +22,7 @@ export interface AgentStatus {
   /** Where the turn runs: another one than asked for when it moved to another provider. */
   conversationId: string;
   state: "idle" | "running";
-  /** Of the last accepted turn since the start. */
+  /** Of the last accepted turn. */
   mode: AgentMode | null;
   focusedRootId: string | null;
   /** `unwired`: an agent is installed, but none can take a turn. */

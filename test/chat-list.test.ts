@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { AgentMode } from "../common/agent-status";
 import type { ConversationTurn } from "../common/conversations";
 import { chatId, openChatStage, status, stored } from "./chat-stage";
 
@@ -122,6 +123,28 @@ test("the chat that was clicked last is the one on show, however long the others
   await page.click(`[data-conversation-id="${a}"]`);
   await expect.poll(() => opened).toEqual([b, a]);
   await expect.poll(rows).toContain("Chat a <");
+});
+
+test("each chat goes on in the mode that it was led in, until the user chooses another", async () => {
+  const { main, page } = await openList();
+  const stored = new Map<string, AgentMode>([
+    [a, "ask"],
+    [b, "execute"],
+  ]);
+  main.answers["vantor:agent:openChat"] = ({ conversationId }: { conversationId: string }) =>
+    status(conversationId, { mode: stored.get(conversationId) ?? null });
+  async function modeIn(id: string) {
+    await page.click(`[data-conversation-id="${id}"]`);
+    await page.waitForSelector(`[data-conversation-id="${id}"][aria-current]`);
+    return page.inputValue("#agent-mode");
+  }
+  expect([await modeIn(b), await modeIn(a), await modeIn(b)]).toEqual([
+    "execute",
+    "ask",
+    "execute",
+  ]);
+  await page.selectOption("#agent-mode", "plan");
+  expect([await modeIn(a), await modeIn(b)]).toEqual(["ask", "plan"]);
 });
 
 test("a window that is used again goes on with its own chat, unless that was deleted elsewhere", async () => {

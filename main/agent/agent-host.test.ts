@@ -283,6 +283,16 @@ test("of two messages at the same moment one is turned away", async () => {
   expect(agent.turns).toHaveLength(1);
 });
 
+test("after a start a chat is still in the mode in which it was led", async () => {
+  const { folder, host, send, settled } = await openAgentHost();
+  await send("ask");
+  await settled();
+  await host.stopAll();
+  const { host: next } = await openAgentHost({ folder });
+  await next.history();
+  expect(next.status()).toMatchObject({ state: "idle", mode: "ask" });
+});
+
 test("a chat goes on as a new one when the user has chosen another provider", async () => {
   const { host, agent, settled } = await openAgentHost();
   const { conversationId: before } = await host.send({ mode: "ask", text: "Hello" });

@@ -74,7 +74,7 @@ export function createAgentHost(input: AgentHostInputs) {
     return {
       conversationId,
       state: lane?.turn ? "running" : "idle",
-      mode: lane?.mode ?? null,
+      mode: lane?.mode ?? ledger.snapshot(conversationId)?.mode ?? null,
       focusedRootId: focus.rootId(),
       provider: providerAvailability(),
       planCta: ledger.planCta(conversationId),

@@ -78,8 +78,17 @@ export function mountAgent(hooks: AgentPanelHooks) {
     },
   });
 
+  /** Each chat goes on as it was led. */
+  function followMode() {
+    const mode = panel.current?.mode ?? panel.mode;
+    if (mode === panel.mode) return;
+    panel.mode = mode;
+    hint.setText("");
+  }
+
   function redraw() {
     drawSoon();
+    followMode();
     // A key that comes before the next frame must not find a text that has gone out, nor replace one
     // that has come back.
     composer.showDraft();

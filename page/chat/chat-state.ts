@@ -57,6 +57,8 @@ export interface ChatState {
   lastDay: string | null;
   course: TurnCourse;
   followUpPending: boolean;
+  /** For the next message: as the user has chosen, else as the last one was sent. */
+  mode: AgentMode | null;
   /** A tool of its agent waits for the user's answer. */
   needsApproval: boolean;
   /** Were refused or held back, and wait for room in the composer. */
@@ -140,6 +142,7 @@ export function chatFor(panel: PanelState, id: string): ChatState {
     lastDay: null,
     course: NO_TURN,
     followUpPending: false,
+    mode: null,
     needsApproval: false,
     returned: [],
   };

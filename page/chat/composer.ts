@@ -81,6 +81,7 @@ export function mountComposer(panel: PanelState, hooks: ComposerHooks) {
 
   function setMode(next: AgentMode) {
     panel.mode = next;
+    if (panel.current) panel.current.mode = next;
     hooks.onModeChange();
   }
 

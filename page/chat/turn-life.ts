@@ -91,6 +91,7 @@ export function createTurnLife(panel: PanelState, hooks: TurnLifeHooks) {
   function applyStatus(status: AgentStatus) {
     const chat = chatFor(panel, status.conversationId);
     panel.provider = status.provider;
+    chat.mode ??= status.mode;
     const isRunning = status.state !== "idle";
     // "Idle" doesn't know of a message that is on its way.
     if (isRunning || !chat.turns.some(({ isPending }) => isPending)) {

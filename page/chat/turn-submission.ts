@@ -140,6 +140,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
   ) {
     const { text, submitted } = message;
     const { chat, pendingUserShown } = await history.syncChatFromLedger(conversationId, text);
+    chat.mode ??= from.mode;
     if (!pendingUserShown && !unsent) beginTurn(chat, text, submitted?.attachments);
     // Its events may have come already, and then they know better.
     if (chat.course.stage === "idle") {
@@ -212,6 +213,7 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
       const status = await vantor.agent.buildPlan();
       if (status.conversationId !== chat.id) {
         const next = await history.syncChatFromLedger(status.conversationId, "");
+        next.chat.mode ??= chat.mode;
         if (chat === panel.current) show(next.chat);
       }
       return status;
