@@ -1,6 +1,7 @@
 import { type DiagramSegment, splitMarkdownDiagrams } from "../markdown/diagram-source";
 import { createDiagramHost } from "../markdown/diagram-view";
 import { withoutFrontMatter } from "../markdown/front-matter";
+import { withoutMapMarkers } from "../markdown/map-markers";
 import { PROSE_MARKDOWN_CLASS, STRIP_MARKDOWN_SELECTOR } from "../markdown/prose";
 import { type MarkdownOptions, renderMarkdown } from "../markdown/render-markdown";
 import { el } from "../shell/element";
@@ -14,7 +15,7 @@ export interface MarkdownPreviewHooks {
 
 /** The rendered document. Its pictures come from the project and arrive by and by. */
 export function renderMarkdownPreview(tab: EditorTab, hooks: MarkdownPreviewHooks): HTMLElement {
-  const text = withoutFrontMatter(fileText(tab.session.current, "lf"));
+  const text = withoutMapMarkers(withoutFrontMatter(fileText(tab.session.current, "lf")));
   const content = el("div", { className: `markdown-preview ${PROSE_MARKDOWN_CLASS}` });
   const segments = splitMarkdownDiagrams(text).filter(
     (segment) => segment.kind === "diagram" || segment.text.trim() !== "",

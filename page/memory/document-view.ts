@@ -1,5 +1,6 @@
 import type { MemoryObject } from "../../common/memory-documents";
 import { withoutFrontMatter } from "../markdown/front-matter";
+import { withoutMapMarkers } from "../markdown/map-markers";
 import { mountProseMarkdown } from "../markdown/prose";
 import { isSafeDiagramLink } from "../markdown/safe-links";
 import { elements } from "../shell/elements";
@@ -62,7 +63,7 @@ export function mountDocumentView(
   }
 
   function paintBody(text: string) {
-    const markdown = withoutFrontMatter(text.replaceAll("\r\n", "\n"));
+    const markdown = withoutMapMarkers(withoutFrontMatter(text.replaceAll("\r\n", "\n")));
     if (markdown.trim() === "") body.replaceChildren(EMPTY_BODY);
     else mountProseMarkdown(body, markdown, { copyCode });
     body.scrollTop = 0;
