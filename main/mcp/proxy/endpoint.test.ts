@@ -70,6 +70,7 @@ test.each<[string, string | object, Record<string, string>, object, number, stri
   ["a client without event streams", INITIALIZE, { accept: "application/json" }, {}, 406, "-32600"],
   ["a form", "a=b", { "content-type": "text/plain" }, {}, 415, "-32600"],
   ["too long a body", `"${"x".repeat(262_143)}"`, {}, {}, 400, "-32700"],
+  ["a body that takes long to send", `"${"x".repeat(5_000_000)}"`, {}, {}, 400, "-32700"],
   ["a body that is no JSON", "{", {}, {}, 400, "-32600"],
   ["a list of requests", [INITIALIZE], {}, {}, 400, "-32600"],
   ["no version", { ...INITIALIZE, params: {} }, {}, {}, 400, "-32602"],

@@ -151,20 +151,22 @@ function isSameSecret(given: string, expected: string): boolean {
   return timingSafeEqual(digest(given), digest(expected));
 }
 
-/** Nothing for a body that is too long or breaks off. */
+/**
+ * Nothing for a body that is too long or breaks off. One that is too long is heard to its end: who is
+ * still sending when the connection closes never gets the refusal.
+ */
 async function readBody(request: IncomingMessage): Promise<string | undefined> {
   const pieces: Buffer[] = [];
   let length = 0;
   try {
     for await (const piece of request) {
       length += piece.length;
-      if (length > MAX_REQUEST_BYTES) return undefined;
-      pieces.push(piece);
+      if (length <= MAX_REQUEST_BYTES) pieces.push(piece);
     }
   } catch {
     return undefined;
   }
-  return Buffer.concat(pieces).toString("utf8");
+  return length <= MAX_REQUEST_BYTES ? Buffer.concat(pieces).toString("utf8") : undefined;
 }
 
 interface RpcRequest {
