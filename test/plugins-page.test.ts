@@ -110,6 +110,8 @@ test("an update tells what it wants to reach before it is applied", async () => 
   await press("Update");
   await accept();
   await see("Updated to 2.0.0.");
+  await page.getByText("1 capability").click();
+  await page.getByRole("listitem").getByText("Close issues").waitFor();
   await page.getByText("Advanced", { exact: true }).click();
   await press("Rollback");
   await see("Restored 1.0.0.");

@@ -61,7 +61,7 @@ export function connectionForm(
         type: "text",
         autocomplete: "off",
         spellcheck: false,
-        placeholder: `${label}${required ? " (required)" : ""}`,
+        placeholder: `${label}${secret ? ": keyring://NAME" : ""}${required ? " (required)" : ""}`,
         ariaLabel: `${label}${secret ? " reference" : ""}`,
         value: draft[id] ?? "",
       });

@@ -27,6 +27,8 @@ interface ConnectionNotes {
   error: string;
 }
 
+const NOT_USED_YET = "Connections can be prepared here, but plugins can't use them yet.";
+
 const NO_NOTES: ConnectionNotes = { draft: {}, isSent: false, error: "" };
 
 /** The connections of the shown plug-in. No credential leaves this page, only references to some. */
@@ -152,13 +154,13 @@ export function createConnectionsSection({ requests, openForm }: ConnectionsHook
         const empty = [el("h5", {}, "No accounts connected"), text, ...add];
         return detailSection(
           "Connections",
-          "",
+          NOT_USED_YET,
           el("div", { className: "settings-card plugins-connection" }, ...empty),
         );
       }
       return detailSection(
         "Connections",
-        "",
+        NOT_USED_YET,
         ...connections.map((connection) => card(connection, projects)),
         ...(canAdd ? [button("Add another connection", "plugins-add", addConnection)] : []),
       );

@@ -71,7 +71,9 @@ function capabilitiesSection(detail: PluginDetail) {
   const groups = new Map<string, PluginCapabilityView[]>();
   for (const capability of capabilities) {
     const name = capabilityGroup(capability.id, capability.group);
-    groups.set(name, [...(groups.get(name) ?? []), capability]);
+    const members = groups.get(name);
+    if (members) members.push(capability);
+    else groups.set(name, [capability]);
   }
   const isUnconnected = types.length > 0 && connections.length === 0;
   return detailSection(
@@ -84,20 +86,26 @@ function capabilitiesSection(detail: PluginDetail) {
 
 function capabilityBlock(name: string, members: readonly PluginCapabilityView[]) {
   const count = countOf(members.length, "capability", "capabilities");
-  const rows = members.map(({ id, title, risk, state }) =>
+  const row = ({ id, title, risk, state }: PluginCapabilityView) =>
     el(
       "li",
       {},
       el("div", {}, el("p", {}, title), caption(id)),
       el("span", { className: "text-muted" }, joined(riskLabel(risk), state)),
-    ),
-  );
-  return el(
+    );
+  const list = el("ul", { className: "plugins-capabilities" });
+  const block = el(
     "details",
     { className: "settings-card settings-more" },
     el("summary", {}, name, el("span", { className: "text-muted" }, count)),
-    el("ul", { className: "plugins-capabilities" }, ...rows),
+    list,
   );
+  // There may be tens of thousands: they are built when they are first looked at.
+  const fill = () => {
+    for (const member of members) list.append(row(member));
+  };
+  block.addEventListener("toggle", fill, { once: true });
+  return block;
 }
 
 function advancedSection(detail: PluginDetail, run: DetailHooks["run"]) {
