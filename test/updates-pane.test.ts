@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { UpdateState, UpdateStatus } from "../common/updates";
 import { openStage } from "./stage";
 
-declare const editor: { unsaved: boolean; canSave: boolean };
+declare const editor: { unsaved: boolean; canSave: boolean; unsent: boolean };
 
 const statusOf = (state: UpdateState, changes: Partial<UpdateStatus> = {}): UpdateStatus => ({
   configured: true,
@@ -20,9 +20,10 @@ async function openUpdates(first: UpdateStatus, answers: Record<string, () => un
     script: `
       import { mountUpdates } from "./updates/updates-pane";
       document.getElementById("startup-screen").remove();
-      window.editor = { unsaved: false, canSave: true };
+      window.editor = { unsaved: false, canSave: true, unsent: false };
       mountUpdates({
         hasUnsavedChanges: () => editor.unsaved,
+        hasUnsentMessage: () => editor.unsent,
         keepTabs() {},
         async saveAll() {
           if (editor.canSave) editor.unsaved = false;
@@ -31,7 +32,11 @@ async function openUpdates(first: UpdateStatus, answers: Record<string, () => un
       });
       document.body.dataset.ready = "";
     `,
-    answers: { "vantor:updates:status": () => first, ...answers },
+    answers: {
+      "vantor:updates:status": () => first,
+      "vantor:terminal:sessions": () => [],
+      ...answers,
+    },
   });
   onTestFinished(stage.close);
   await stage.page.waitForSelector("[data-ready]");
@@ -77,6 +82,29 @@ test("restarts only when nothing is unsaved", async () => {
   await page.keyboard.press("Enter");
   await expect.poll(installs).toBe(1);
   expect(await page.locator("#update-restart-dialog").isVisible()).toBe(false);
+});
+
+test("asks before a restart discards a message or ends programs", async () => {
+  const { page, notice, sent } = await openUpdates(statusOf("downloaded"), {
+    "vantor:updates:install": () => statusOf("downloaded"),
+    "vantor:terminal:sessions": () => [{ state: "ready" }, { state: "exited" }],
+  });
+  const installs = () => sent.filter(({ channel }) => channel.endsWith("install")).length;
+  await page.evaluate(() => Object.assign(editor, { unsent: true }));
+  const restart = notice.getByText("Restart to Update");
+  await restart.focus();
+  await page.keyboard.press("Enter");
+  const dialog = page.locator("#update-restart-dialog");
+  await expect.poll(() => dialog.innerText()).toContain("Your message in the chat");
+  expect(await dialog.innerText()).toContain("A terminal is still running.");
+  expect(await dialog.innerText()).not.toContain("unsaved editor changes");
+  // As a key does that is still down.
+  await page.keyboard.press("Enter");
+  await expect.poll(() => dialog.isVisible()).toBe(false);
+  expect(installs()).toBe(0);
+  await restart.click();
+  await dialog.getByText("Restart", { exact: true }).click();
+  await expect.poll(installs).toBe(1);
 });
 
 test("the About dialog takes a check and its result by keyboard", async () => {

@@ -302,6 +302,10 @@ export function mountAgent(hooks: AgentPanelHooks) {
     showUnsaved: unsaved.show,
     /** Before the window closes. */
     confirmLeaving: unsaved.confirmLeaving,
+    hasUnsentMessage: () =>
+      panel.draft.trim() !== "" ||
+      panel.attachments.length > 0 ||
+      panel.chats.some(({ returned }) => returned.length > 0),
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,
     async insertFileMention(file: ProjectFileRef) {

@@ -7,6 +7,7 @@ export function wireAbout(panels: Panels): void {
   mountAbout();
   mountUpdates({
     hasUnsavedChanges: () => panels.editor?.hasUnsavedChanges() ?? false,
+    hasUnsentMessage: () => panels.chat?.hasUnsentMessage() ?? false,
     keepTabs: () => panels.editor?.keepTabs(),
     saveAll: async () => (await panels.editor?.saveAll()) ?? true,
   });
