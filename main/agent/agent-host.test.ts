@@ -151,6 +151,12 @@ test.each<[string, Partial<AgentHostInputs>, string, string[], string?]>([
   ["the project is refused", denies("read"), "", ["Project access was denied."]],
   ["writing is refused", denies("write"), "", ["Project write access was denied."]],
   [
+    "the organisation forbids writing",
+    { ...denies("write"), accessBlockedBy: async () => "organization" },
+    "",
+    ["Agents can't write project files: your organization's policy doesn't allow it."],
+  ],
+  [
     "a named project is refused",
     denies("read", "web"),
     "like in web",

@@ -96,6 +96,11 @@ export function createAgentServices(ready: ReadyServices, later: () => Services)
       knowledgePaths: later().knowledgeFolders.agentVisibleKnowledgePaths,
       onJobEnd: (jobToken) => later().approvals.clearJob(jobToken),
       authorizeProjectAccess: later().authorizeProjectAccess,
+      async accessBlockedBy(capability) {
+        const { state } = await later().teamPolicy.load();
+        const blocker = await later().requireSecurity().blockedBy(`filesystem.${capability}`);
+        return blocker && state === "invalid" ? "unverified" : blocker;
+      },
       finishProjectAccess: (...turn) =>
         later()
           .requireProjectAccess()

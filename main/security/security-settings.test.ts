@@ -53,6 +53,15 @@ test.each([
   expect(await decision("git.push")).toBe("ask");
 });
 
+test("tells who blocks an action: the organisation first, since nobody here can change that", async () => {
+  const { team, setPreference, blockedBy } = settings();
+  expect(await blockedBy("filesystem.write")).toBeUndefined();
+  await setPreference(prefer("filesystem.write", "block"));
+  expect(await blockedBy("filesystem.write")).toBe("user");
+  team.set("filesystem.write", "block");
+  expect(await blockedBy("filesystem.write")).toBe("organization");
+});
+
 test("blocks everything while the organisation's rules can't be told", async () => {
   const teamDecisions = () => Promise.reject(new Error("unreadable"));
   const { decision } = createSecuritySettings({ userDataRoot: temporaryFolder(), teamDecisions });

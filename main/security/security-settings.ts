@@ -96,6 +96,14 @@ export function createSecuritySettings({ userDataRoot, teamDecisions }: Security
       return effectiveDecision(actionId, await preferences.get(), await team());
     },
 
+    /** Who blocks the action. Nobody when it is allowed or asked about. */
+    async blockedBy(actionId: string): Promise<"organization" | "user" | undefined> {
+      const decisions = await team();
+      if (decisions.get(actionId) === "block") return "organization";
+      const isBlocked = effectiveDecision(actionId, await preferences.get(), decisions) === "block";
+      return isBlocked ? "user" : undefined;
+    },
+
     async setPreference(payload: unknown): Promise<PolicyChangeResult> {
       if (!hasExactKeys(payload, ["actionId", "decision"])) return answer(false, "Rejected policy");
       const { actionId, decision } = payload;

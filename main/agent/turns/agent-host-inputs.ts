@@ -36,6 +36,9 @@ export interface AccessQuestion extends TurnIdentity {
   capability: ProjectCapability;
 }
 
+/** Whose rule lets no agent in. "unverified": the organisation's rules can't be told, so all is blocked. */
+export type AccessBlocker = "organization" | "unverified" | "user";
+
 /** Names of a turn's tool servers, new for each turn, so that no agent takes one for another. */
 export interface AcpMcpIdentity {
   nonce: string;
@@ -146,6 +149,8 @@ export interface AgentHostInputs {
 
   /** False for "no", also when the question is withdrawn. */
   authorizeProjectAccess?(question: AccessQuestion): Promise<boolean>;
+  /** Nobody when it was left to the user. */
+  accessBlockedBy?(capability: ProjectCapability): Promise<AccessBlocker | undefined>;
   /** Forgets what was allowed for this turn only, and withdraws its questions. */
   finishProjectAccess?(conversationId: string, turnId: number): void;
   authorizeSubagents?(

@@ -1,11 +1,18 @@
 import { wordsOfUser } from "../../../common/agent-answers";
 import { TURN_NOTICES } from "../../../common/agent-events";
-import type { AgentHostInputs } from "./agent-host-inputs";
+import type { AccessBlocker, AgentHostInputs } from "./agent-host-inputs";
 import type { Turn } from "./conversation-lanes";
 import type { ExecutionProject } from "./execution-project";
 import { referencedPeerRoots, type WorkspaceRoot } from "./peer-projects";
 import type { TurnProjectAccess } from "./provider-permissions";
 import { TurnRefusal } from "./turn-end";
+
+const BLOCKERS: Record<AccessBlocker, string> = {
+  organization: "your organization's policy doesn't allow it.",
+  unverified:
+    "your organization's policy could not be verified. Sign in to your Vantor account again.",
+  user: "your own settings don't allow it. You can change that in Settings → Vantor Security.",
+};
 
 /** The projects that the user lets the turn reach: its own, and those that the message names. */
 export async function requestProjectAccess(
@@ -27,6 +34,12 @@ export async function requestProjectAccess(
     turn.signal.throwIfAborted();
     return allowed;
   }
+  /** Not everybody who is refused was refused by the user. */
+  async function refuse(capability: "read" | "write", denied: string): Promise<never> {
+    const blocker = await input.accessBlockedBy?.(capability);
+    const reason = blocker && `Agents can't ${capability} project files: ${BLOCKERS[blocker]}`;
+    throw new TurnRefusal(TURN_NOTICES.failed, reason ?? denied);
+  }
   function hold({ id, path }: ExecutionProject): TurnProjectAccess {
     const closed = { readAllowed: false, writeAllowed: false };
     const access = { conversationId, turnId, projectId: id, projectPath: path, ...closed };
@@ -36,10 +49,10 @@ export async function requestProjectAccess(
 
   const own = hold(project);
   own.readAllowed = await ask(project, "read");
-  if (!own.readAllowed) throw new TurnRefusal(TURN_NOTICES.failed, "Project access was denied.");
+  if (!own.readAllowed) await refuse("read", "Project access was denied.");
   own.writeAllowed = mode === "execute" && (await ask(project, "write"));
   if (mode === "execute" && !own.writeAllowed) {
-    throw new TurnRefusal(TURN_NOTICES.failed, "Project write access was denied.");
+    await refuse("write", "Project write access was denied.");
   }
 
   const named = referencedPeerRoots(wordsOfUser(typedText), roots);
