@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { request as requestHttp } from "node:http";
 import { connect } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { openMcpEndpoint } from "./endpoint";
 
@@ -70,7 +72,6 @@ test.each<[string, string | object, Record<string, string>, object, number, stri
   ["a client without event streams", INITIALIZE, { accept: "application/json" }, {}, 406, "-32600"],
   ["a form", "a=b", { "content-type": "text/plain" }, {}, 415, "-32600"],
   ["too long a body", `"${"x".repeat(262_143)}"`, {}, {}, 400, "-32700"],
-  ["a body that takes long to send", `"${"x".repeat(5_000_000)}"`, {}, {}, 400, "-32700"],
   ["a body that is no JSON", "{", {}, {}, 400, "-32600"],
   ["a list of requests", [INITIALIZE], {}, {}, 400, "-32600"],
   ["no version", { ...INITIALIZE, params: {} }, {}, {}, 400, "-32602"],
@@ -113,13 +114,34 @@ test("serves whoever has the session", async () => {
   await expect(ask(LIST)).rejects.toThrow();
 });
 
-test("outlives a client that breaks off", async () => {
-  const { url, headers, send } = await open();
+/** A connection that has begun a request with a body of this length. */
+function beginRequest(
+  { url, headers }: { url: string; headers: Record<string, string> },
+  length: number,
+) {
   const { port, pathname } = new URL(url);
   const socket = connect(Number(port), "127.0.0.1");
   const head = `POST ${pathname} HTTP/1.1\r\nhost: 127.0.0.1:${port}\r\nauthorization: ${headers.Authorization}`;
   const rest = "accept: application/json, text/event-stream\r\ncontent-type: application/json";
-  socket.write(`${head}\r\n${rest}\r\ncontent-length: 100\r\n\r\n{`);
+  socket.write(`${head}\r\n${rest}\r\ncontent-length: ${length}\r\n\r\n`);
+  return socket;
+}
+
+test("outlives a client that breaks off", async () => {
+  const endpoint = await open();
+  const socket = beginRequest(endpoint, 100);
+  socket.write("{");
   await new Promise<void>((resolve) => socket.end(resolve));
-  expect((await send(INITIALIZE)).status).toBe(200);
+  expect((await endpoint.send(INITIALIZE)).status).toBe(200);
+});
+
+test("a client that sends too much gets its refusal when it has sent all", async () => {
+  const half = "x".repeat(300_000);
+  const socket = beginRequest(await open(), 2 * half.length);
+  const answer = once(socket, "data");
+  socket.write(half);
+  expect(await Promise.race([answer, wait(200, "nothing yet")])).toBe("nothing yet");
+  socket.write(half);
+  expect(String(await answer)).toContain("-32700");
+  socket.destroy();
 });
