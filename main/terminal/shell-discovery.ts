@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { posix } from "node:path";
 import { resolveExecutableName } from "../../base/executables";
 
@@ -13,6 +13,8 @@ interface ShellSearch {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   exists?(path: string): boolean;
+  /** Where the links in a path lead. */
+  realPath?(path: string): string;
 }
 
 const POSIX_SHELLS = ["/bin/zsh", "/usr/bin/zsh", "/bin/bash", "/usr/bin/bash", "/bin/sh"];
@@ -28,6 +30,7 @@ export function discoverShells({
   platform = process.platform,
   env = process.env,
   exists = existsSync,
+  realPath = realpathSync,
 }: ShellSearch = {}): DiscoveredShell[] {
   if (platform === "win32") {
     const searchPath = env.PATH ?? env.Path ?? "";
@@ -41,8 +44,24 @@ export function discoverShells({
     });
   }
   const own = env.SHELL ?? "";
-  const candidates = new Set([...(posix.isAbsolute(own) ? [own] : []), ...POSIX_SHELLS]);
-  return [...candidates]
-    .filter((file) => !file.includes("\0") && exists(file))
-    .map((file) => ({ name: posix.basename(file), file, args: ["-l"] }));
+  const shells = new Map<string, DiscoveredShell>();
+  for (const file of [...(posix.isAbsolute(own) ? [own] : []), ...POSIX_SHELLS]) {
+    const place = shellPlace(file, realPath);
+    if (file.includes("\0") || !exists(file) || shells.has(place)) continue;
+    shells.set(place, { name: posix.basename(file), file, args: ["-l"] });
+  }
+  return [...shells.values()];
+}
+
+/**
+ * The same for every path to a shell: "/bin" is often a link. A shell that is a link itself stays what
+ * it is, since many programs go by the name that they are started with.
+ */
+export function shellPlace(file: string, realPath: (path: string) => string = realpathSync) {
+  if (process.platform === "win32") return file.toLowerCase();
+  try {
+    return posix.join(realPath(posix.dirname(file)), posix.basename(file));
+  } catch {
+    return file;
+  }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
@@ -115,6 +115,30 @@ test("the user's own shell comes first", () => {
     { name: "sh", file: "/bin/sh", args: ["-l"] },
   ]);
   expect(found("darwin", { SHELL: "zsh" }, "zsh", "/bin/zsh")).toHaveLength(1);
+});
+
+test("a shell is found once, also where a folder is a link", () => {
+  const there = ["/usr/bin/zsh", "/bin/zsh", "/bin/sh", "/usr/bin/bash"];
+  const shells = discoverShells({
+    platform: "linux",
+    env: { SHELL: "/usr/bin/zsh" },
+    exists: (path) => there.includes(path),
+    realPath: () => "/usr/bin",
+  });
+  expect(shells.map(({ file }) => file)).toEqual(["/usr/bin/zsh", "/usr/bin/bash", "/bin/sh"]);
+});
+
+test("looking again leaves one profile of those for one shell, which the user uses", async () => {
+  const folder = temporaryFolder();
+  symlinkSync(folder, join(folder, "link"));
+  const paths = [join(folder, "bash"), join(folder, "link", "bash")];
+  const [own, other] = paths.map((file) => ({ name: "bash", file, args: [] }));
+  if (!own || !other) throw new Error("no shells");
+  const { profiles, machine } = profilesOf(own, other);
+  const [first, second] = (await profiles.catalog()).profiles;
+  await profiles.setEnabled(first?.id ?? "", false);
+  machine.shells = [own];
+  expect((await profiles.refresh()).profiles).toEqual([{ ...second, isDefault: true }]);
 });
 
 test("Windows shells are looked up on the path", () => {

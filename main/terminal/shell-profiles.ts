@@ -4,7 +4,7 @@ import { createJsonStore } from "../../base/json-store";
 import { isOneOf, isPlainObject, isRootId, textOf } from "../../common/checks";
 import { POLICY_DECISIONS, type PolicyDecision } from "../../common/settings";
 import type { TerminalProfileCatalog } from "../../common/terminal";
-import { type DiscoveredShell, discoverShells } from "./shell-discovery";
+import { type DiscoveredShell, discoverShells, shellPlace } from "./shell-discovery";
 
 /** A shell that a terminal can start. */
 interface ShellProfile {
@@ -101,10 +101,17 @@ function mergeDiscoveredShells(
   current: ProfileStore,
   shells: readonly DiscoveredShell[],
 ): ProfileStore {
-  const key = (path: string) => (process.platform === "win32" ? path.toLowerCase() : path);
-  const known = new Map(current.profiles.map((profile) => [key(profile.executable), profile]));
+  const isDefault = ({ id }: ShellProfile) => id === current.defaultProfileId;
+  const known = current.profiles.map((profile) => ({
+    profile,
+    place: shellPlace(profile.executable),
+  }));
   const profiles = shells.map((shell) => {
-    const { id, enabled, agentPolicy } = known.get(key(shell.file)) ?? newProfile(shell);
+    const place = shellPlace(shell.file);
+    // A shell was once offered for each path that leads to it.
+    const same = known.filter((each) => each.place === place).map(({ profile }) => profile);
+    const used = same.find(isDefault) ?? same.find((each) => each.enabled) ?? same[0];
+    const { id, enabled, agentPolicy } = used ?? newProfile(shell);
     return { ...newProfile(shell), id, enabled, agentPolicy };
   });
   const isThere = profiles.some(({ id }) => id === current.defaultProfileId);
