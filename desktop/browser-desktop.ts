@@ -1,8 +1,9 @@
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { ThemeChoice } from "../common/settings";
 import { watchPages } from "./browser-pages";
-import { hasDisplay, startBrowser, WINDOW_BROWSER } from "./browser-process";
+import { hasDisplay, startBrowser, WINDOW_BROWSER, windowPreferences } from "./browser-process";
 import { type BrowserWindow, createBrowserWindow, pageAddress } from "./browser-window";
 import type { Desktop, DesktopWindow, PowerEvent, WindowOptions } from "./desktop";
 import { keepDownloads } from "./downloads";
@@ -22,6 +23,8 @@ interface BrowserDesktopOptions {
   outFolder: string;
   answer: AnswerRequest;
   mayNavigate(url: string, isMainFrame: boolean): boolean;
+  /** The one that the user has chosen; the system's when left out. */
+  theme?: ThemeChoice;
   /** A loopback port for tests; never in a packaged build. */
   debugPort?: string;
   onLastWindowClosed(): void;
@@ -51,7 +54,7 @@ interface BrowserDesktop extends Desktop {
 
 /** The system's desktop as a Chromium browser and a few of the system's own tools provide it. */
 export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDesktop {
-  const { profileFolder, outFolder, answer, debugPort } = options;
+  const { profileFolder, outFolder, answer, theme = "system", debugPort } = options;
   const windows: BrowserWindow[] = [];
   const powerListeners: ((event: PowerEvent) => void)[] = [];
   let ending = false;
@@ -82,6 +85,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
   if (headless) console.log("There is no display, so the window runs headless: nobody can see it.");
   const launched = startBrowser({
     ...WINDOW_BROWSER,
+    preferences: windowPreferences(theme),
     profile: profileFolder,
     headless,
     ...(debugPort !== undefined && { debugPort }),

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { writePrivateFileAtomic } from "../base/atomic-file";
 import { endProcessGroup, spawnInGroup } from "../base/process-group";
+import type { ThemeChoice } from "../common/settings";
 import { type BrowserConnection, connectBrowser } from "./browser-connection";
 import { findBrowser } from "./find-browser";
 
@@ -31,7 +32,7 @@ const SILENT = [
 const PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
 /** The browser's numbers for them. */
-const DARK = 2;
+const COLOR_SCHEMES: Record<ThemeChoice, number> = { system: 0, light: 1, dark: 2 };
 const NEVER = 2;
 
 /** The browser would offer to store the vault's passphrase, and to translate the user's code. */
@@ -70,14 +71,19 @@ export const WINDOW_BROWSER = {
     // A process that waits for a further web site. This browser shows none.
     "SpareRendererForSitePerProcess",
   ],
-  // Its own colours are dark, as the start screen is, or a new window would be white at first.
-  preferences: {
-    browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
+};
+
+/** Further settings for it. */
+export function windowPreferences(theme: ThemeChoice) {
+  // Its own colours, or a new window would be white at first. The page takes them for the system's.
+  const scheme = COLOR_SCHEMES[theme];
+  return {
+    browser: { theme: { color_scheme: scheme, color_scheme2: scheme } },
     extensions: { theme: { system_theme: 0 } },
     // Else a file that is shown could have the browser connect to a server, ahead of any request.
     net: { network_prediction_options: NEVER },
-  },
-};
+  };
+}
 
 export interface BrowserProcess {
   connection: BrowserConnection;
