@@ -83,6 +83,8 @@ test("cards tell provider, state and time, and sub-agents stand below their pare
   expect(jobMetaLine(running, running.startedAt + 4503)).toBe(
     "Claude · m1 · waiting for input · 75m 03s",
   );
+  const killed = job({ state: "unknown", completedAt: 0 });
+  expect(jobMetaLine(killed, killed.startedAt + 4503)).toBe("Claude · unknown");
   const child = job({ jobId: "k", parentJobId: "j" });
   const loop = job({ jobId: "j", parentJobId: "k" });
   expect([jobDepth([job()], job()), jobDepth([], child), jobDepth([child, loop], child)]).toEqual([

@@ -1,4 +1,4 @@
-import type { Job, JobState } from "../../common/jobs";
+import { isOpenJob, type Job, type JobState } from "../../common/jobs";
 
 const PROVIDER_LABELS: Record<string, string> = {
   "openai-chatgpt": "Codex",
@@ -21,9 +21,10 @@ export function jobStateLabel(state: JobState): string {
   return state.replaceAll("_", " ");
 }
 
-/** Empty for a job that never started. */
-export function jobDurationLabel({ startedAt, completedAt }: Job, nowSeconds: number): string {
-  if (startedAt <= 0) return "";
+/** Empty for a job that never started, and where nobody knows when it ended. */
+export function jobDurationLabel(job: Job, nowSeconds: number): string {
+  const { startedAt, completedAt } = job;
+  if (startedAt <= 0 || (completedAt <= 0 && !isOpenJob(job))) return "";
   const seconds = Math.max(0, (completedAt > 0 ? completedAt : nowSeconds) - startedAt);
   if (seconds < 60) return `${seconds}s`;
   return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, "0")}s`;

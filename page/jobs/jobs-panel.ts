@@ -42,7 +42,7 @@ export function mountJobs({ filePaths, onOpenMemory }: JobsHooks) {
 
   function update() {
     render();
-    const isAnyOpen = state.rows.some((job) => job.startedAt > 0 && job.completedAt <= 0);
+    const isAnyOpen = state.rows.some(isOpenJob);
     clearInterval(timer);
     if (state.view === "jobs" && isAnyOpen) timer = setInterval(render, TICK_MS);
   }

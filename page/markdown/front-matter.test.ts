@@ -18,6 +18,7 @@ test.each([
     "---\nname: tea\ndescription: brew\n---\nBoil",
     "---\nname: tea\ndescription: brew\n---\nBoil",
   ],
+  ["a note of some type", "---\ntype: recipe\n---\nBoil", "---\ntype: recipe\n---\nBoil"],
   ["facts alone", "---\nname: bell\n---\n", "---\nname: bell\n---\n"],
 ])("a reply shows %s as it is meant", (_case, reply, expected) => {
   expect(withoutPlanFacts(reply)).toBe(expected);

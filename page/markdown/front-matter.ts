@@ -6,11 +6,11 @@ export function withoutFrontMatter(markdown: string): string {
   return markdown.replace(FRONT_MATTER, "");
 }
 
-const PLAN_FACTS = /^\s*---\n(?:(?:name|project|status|type):.*\n)+---/;
+const PLAN_FACTS = /^\s*---\n(?!type:)(?:(?:name|project|status|type):.*\n)+---/;
 
 /**
  * A reply that is a plan begins with facts for its file. Such lines of any other are its own: the
- * user may have asked for a skill, which has a name and a description.
+ * user may have asked for a skill, which has a name and a description, or for a note of some type.
  */
 export function withoutPlanFacts(reply: string): string {
   const body = withoutFrontMatter(reply);

@@ -20,6 +20,7 @@ test.each([
   ],
   ["a fenced document", `\`\`\`markdown\n# Steps\n\n${STEPS}\n\`\`\``, true],
   ["a lead that announces steps", `Here's the approach:\n\n${STEPS}`, true],
+  ["a roadmap", `Roadmap:\n\n${STEPS}`, true],
   ["steps without a lead", STEPS, true],
   ["headings alone", "# Plan\n\n## Steps", false],
   ["an apology before steps", `Sorry, I can't change files here.\n\n${STEPS}`, false],

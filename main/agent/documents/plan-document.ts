@@ -132,7 +132,7 @@ const PLAN_HEADING =
   /^[^\S\n]{0,3}#{1,6}[^\S\n].*\b(?:plans?|steps|approach|strategy|roadmap|milestones?|tasks?|to-?do|proposal|proposed (?:changes|solution|approach))\b/im;
 
 const PLAN_LEAD =
-  /\b(?:plan|steps?|approach|proposal|proposed|strategy|i will|i would|i propose|i recommend|we will|here['’]s (?:how|what|the)|(?:i|we)['’]?ll|to (?:do|implement|achieve|accomplish) this)\b/i;
+  /\b(?:plan|steps?|approach|proposal|proposed|strategy|roadmap|i will|i would|i propose|i recommend|we will|here['’]s (?:how|what|the)|(?:i|we)['’]?ll|to (?:do|implement|achieve|accomplish) this)\b/i;
 
 /** How answers begin that refuse, ask back or report something done. */
 const NON_PLAN_OPENER = new RegExp(
