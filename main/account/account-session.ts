@@ -55,6 +55,8 @@ export function createAccountSession(input: AccountSessionInput) {
   let era = newEra();
   let refreshing: { era: Era; begun: number; answer: Promise<AccountStatus> } | undefined;
   let isOffline = false;
+  /** The last policy that came was not taken. The one before goes on. */
+  let isPolicyRefused = false;
   /** How the last session of this run has ended. */
   let ended: "signed-out" | "expired" | undefined;
 
@@ -91,8 +93,11 @@ export function createAccountSession(input: AccountSessionInput) {
     return accountStatus("signed-out", isLocked ? ACCOUNT_MESSAGES.credentialStorage : null);
   }
 
-  const signedIn = (file: AccountFile) =>
-    accountStatus("authenticated", stored.isAllSaved() ? null : ACCOUNT_MESSAGES.store, file);
+  function signedIn(file: AccountFile): AccountStatus {
+    const refusal = isPolicyRefused ? ACCOUNT_MESSAGES.unverified : null;
+    const message = stored.isAllSaved() ? refusal : ACCOUNT_MESSAGES.store;
+    return accountStatus("authenticated", message, file);
+  }
 
   async function hasToken(slot: TokenSlot): Promise<boolean> {
     const bytes = await credentials.read(slot);
@@ -152,7 +157,8 @@ export function createAccountSession(input: AccountSessionInput) {
     const answer = readTokenAnswer(result);
     switch (answer.kind) {
       case "tokens":
-        return keepRenewed(answer.bundle, mine);
+      case "no-policy":
+        return keepRenewed(answer.bundle, mine, answer.kind === "tokens");
       case "expired":
         await expire(mine);
         return settledStatus();
@@ -164,13 +170,17 @@ export function createAccountSession(input: AccountSessionInput) {
     }
   }
 
-  async function keepRenewed(bundle: TokenBundle, mine: Era): Promise<AccountStatus> {
+  async function keepRenewed(
+    bundle: TokenBundle,
+    mine: Era,
+    hasSoundPolicy: boolean,
+  ): Promise<AccountStatus> {
     const sealed = await sealBundle(bundle, credentials).catch(() => undefined);
     if (!sealed) return accountStatus("error", ACCOUNT_MESSAGES.store);
     return inTurn(async () => {
       if (era !== mine) return (await look()).status;
       mine.renewals += 1;
-      if (!(await stored.renew(sealed))) return accountStatus("error", ACCOUNT_MESSAGES.store);
+      isPolicyRefused = !(await stored.renew(sealed, { hasSoundPolicy }));
       isOffline = false;
       ended = undefined;
       return signedIn(sealed.file);
@@ -208,17 +218,17 @@ export function createAccountSession(input: AccountSessionInput) {
     /** Keeps what a sign-in has brought, if it is still wanted when its turn comes. */
     async begin(
       bundle: TokenBundle,
-      { supersede, isWanted }: { supersede: boolean; isWanted(): boolean },
+      { isWanted }: { isWanted(): boolean },
     ): Promise<AccountStatus> {
       const failure = accountStatus("error", ACCOUNT_MESSAGES.store);
       const sealed = await sealBundle(bundle, credentials).catch(() => undefined);
       if (!sealed) return failure;
       return inTurn(async () => {
         if (!isWanted()) return (await look()).status;
-        const outcome = await stored.begin(sealed, supersede);
-        if (outcome === "refused") return failure;
+        const outcome = await stored.begin(sealed);
         startEra();
         if (outcome === "failed") return failure;
+        isPolicyRefused = outcome === "policy-refused";
         ended = undefined;
         return signedIn(sealed.file);
       });

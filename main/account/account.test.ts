@@ -1,3 +1,4 @@
+import { generateKeyPairSync } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -149,21 +150,42 @@ test("keeps the organisation's rules until the user signs out", async () => {
   expect(await rules()).toEqual([]);
 });
 
-test("takes another policy of the organisation only from a renewed sign-in", async () => {
-  const { start, service, teamPolicy } = await setUp();
-  service.state.policy = BLOCKS_PUSHES;
-  const account = start();
-  await account.signIn();
-  service.state.policy = {
-    ...BLOCKS_PUSHES,
-    id: "p2",
-    rules: [{ action_id: "git.commit", decision: "BLOCK" }],
-  };
-  expect(await account.signIn()).toMatchObject({ message: "Could not store the account." });
-  expect(await account.status()).toEqual(ADA);
-  expect(await account.reauthenticate()).toEqual(ADA);
-  expect([...(await teamPolicy.decisions())]).toEqual([["git.commit", "block"]]);
-});
+test.each(["refresh", "signIn"] as const)(
+  "%s follows whatever policy the organisation has, but none that is not sound",
+  async (act) => {
+    const { start, service, teamPolicy } = await setUp();
+    const { state } = service;
+    state.policy = BLOCKS_PUSHES;
+    const account = start();
+    await account.signIn();
+    const rules = async () => [...(await teamPolicy.decisions())].join();
+
+    const [oldKey, newKey] = [state.signingKey, generateKeyPairSync("ed25519")];
+    state.signingKey = newKey;
+    const rulesFor = (action_id: string) => [{ action_id, decision: "BLOCK" as const }];
+    state.policy = { ...BLOCKS_PUSHES, rules: rulesFor("git.commit") };
+    expect(await account[act]()).toEqual(ADA);
+    expect(await rules()).toBe("git.commit,block");
+    state.policy = { id: "p2", version: 1, rules: rulesFor("git.status") };
+    expect(await account[act]()).toEqual(ADA);
+    expect(await rules()).toBe("git.status,block");
+
+    state.signingKey = oldKey;
+    state.policy = { id: "p2", version: 2, rules: rulesFor("git.push") };
+    const refused = { ...ADA, message: "The account or its team policy could not be verified." };
+    expect(await account[act]()).toEqual(refused);
+    expect(await rules()).toBe("git.status,block");
+
+    state.signingKey = newKey;
+    state.tokenExtras = { policy_envelope: { schema_version: 1, key_id: "key 1" } };
+    expect(await account[act]()).toMatchObject({ message: refused.message });
+    expect(await rules()).toBe("git.status,block");
+    // A refresh token works once: the one that came with the policy must have been kept.
+    state.tokenExtras = {};
+    expect(await account.refresh()).toEqual(ADA);
+    expect(await rules()).toBe("git.push,block");
+  },
+);
 
 test.each(["signOut", "signIn"] as const)(
   "a refresh answered after %s changes nothing",
@@ -319,6 +341,20 @@ test("leaves nothing of a sign-in that can't be stored", async () => {
   expect(await account.status()).toEqual(SIGNED_OUT);
   mend();
   expect(files()).toEqual(["account-credentials"]);
+});
+
+test("a sign-in that a full disk doesn't take leaves the organisation's rules as they were", async () => {
+  const { start, service, teamPolicy, refuseWrites } = await setUp();
+  service.state.policy = BLOCKS_PUSHES;
+  await start().signIn();
+  for (const name of ["team-policy.json", "account.json", "account-credentials/credentials.json"]) {
+    const mend = refuseWrites(name);
+    service.state.policy = { id: name.slice(0, 4), version: 1, rules: BLOCKS_PUSHES.rules };
+    expect(await start().signIn()).toMatchObject({ message: "Could not store the account." });
+    mend();
+    const stored = await teamPolicy.load();
+    expect(stored.state === "valid" && stored.policy.policyId, name).toBe("p1");
+  }
 });
 
 test("a clock that is put right while the service answers keeps nobody waiting", async () => {

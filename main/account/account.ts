@@ -61,7 +61,7 @@ export function createAccount(input: AccountInput) {
     },
     cancelSignIn: signIn.cancel,
 
-    /** A sign-in that may also bring another policy of the same organisation. */
+    /** A sign-in that says beforehand when its tokens could not be stored, and ends one that waits. */
     async reauthenticate(): Promise<AccountStatus> {
       credentials.mayAskAgain();
       await ready();
@@ -70,7 +70,7 @@ export function createAccount(input: AccountInput) {
       }
       if (!(await credentials.isReadable())) return recovery();
       signIn.endAll();
-      return signIn.signIn({ supersede: true });
+      return signIn.signIn();
     },
 
     async signOut(): Promise<AccountStatus> {

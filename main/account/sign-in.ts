@@ -25,7 +25,7 @@ export function createSignIn({ session, origin, openBrowser, browserMs }: SignIn
     waiting = undefined;
   }
 
-  async function signIn({ supersede = false } = {}): Promise<AccountStatus> {
+  async function signIn(): Promise<AccountStatus> {
     if (waiting) return accountStatus("error", ACCOUNT_MESSAGES.inProgress);
     const service = origin();
     if (!service) return accountStatus("signed-out", ACCOUNT_MESSAGES.unconfigured);
@@ -46,7 +46,7 @@ export function createSignIn({ session, origin, openBrowser, browserMs }: SignIn
     const answer = readTokenAnswer(result);
     switch (answer.kind) {
       case "tokens":
-        return session.begin(answer.bundle, { supersede, isWanted });
+        return session.begin(answer.bundle, { isWanted });
       case "transient":
       case "rejected":
         return accountStatus("error", ACCOUNT_MESSAGES.failed);

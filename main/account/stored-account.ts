@@ -28,13 +28,13 @@ export function createStoredAccount({ credentials, accountFile, teamPolicy }: Ac
   let isPolicySaved = true;
 
   /** False for a policy that may not take the place of the stored one. */
-  async function changePolicy({ policy }: SealedBundle, supersede = false): Promise<boolean> {
+  async function changePolicy({ policy }: SealedBundle): Promise<boolean> {
     if (!policy) {
       await teamPolicy.clear();
       return true;
     }
     const { binding, envelope } = policy;
-    return (await teamPolicy.save(binding, envelope, { supersede })) === "saved";
+    return (await teamPolicy.save(binding, envelope)) === "saved";
   }
 
   async function removeTokens() {
@@ -52,44 +52,42 @@ export function createStoredAccount({ credentials, accountFile, teamPolicy }: Ac
 
     /**
      * Keeps what a refresh has brought. The service takes the old tokens no longer: when the disk is
-     * full the new ones count all the same, and are written with the next refresh.
+     * full the new ones count all the same, and are written with the next refresh. Answers whether the
+     * policy may count; otherwise the stored one goes on.
      */
-    async renew(bundle: SealedBundle): Promise<boolean> {
-      let isAllowed = true;
-      isPolicySaved = false;
-      await quietly(async () => {
-        isAllowed = await changePolicy(bundle);
-        isPolicySaved = true;
-      });
-      if (!isAllowed) return false;
+    async renew(bundle: SealedBundle, { hasSoundPolicy = true } = {}): Promise<boolean> {
+      let isPolicyTaken = hasSoundPolicy;
+      if (hasSoundPolicy) {
+        isPolicySaved = false;
+        await quietly(async () => {
+          isPolicyTaken = await changePolicy(bundle);
+          isPolicySaved = true;
+        });
+      }
       await quietly(() => credentials.put(bundle.tokens, { keepUnsaved: true }));
       unsavedFile = bundle.file;
       await quietly(async () => {
         await accountFile.save(bundle.file);
         unsavedFile = undefined;
       });
-      return true;
+      return isPolicyTaken;
     },
 
     /**
-     * Keeps what a sign-in has brought: all of it, or no account is left. Refused is one with a policy
-     * that may not take the place of the stored one; it changes nothing.
+     * Keeps what a sign-in has brought: all of it, or no account is left. Only the policy may be refused
+     * alone. It comes last, so that a full disk leaves the rules as they were.
      */
-    async begin(
-      bundle: SealedBundle,
-      supersede: boolean,
-    ): Promise<"stored" | "refused" | "failed"> {
+    async begin(bundle: SealedBundle): Promise<"stored" | "policy-refused" | "failed"> {
       try {
-        if (!(await changePolicy(bundle, supersede))) return "refused";
         await credentials.put(bundle.tokens);
         await accountFile.save(bundle.file);
         unsavedFile = undefined;
+        const isPolicyTaken = await changePolicy(bundle);
         isPolicySaved = true;
-        return "stored";
+        return isPolicyTaken ? "stored" : "policy-refused";
       } catch (error) {
         console.warn("The account could not be stored:", error);
         await quietly(removeTokens);
-        await quietly(teamPolicy.clear);
         return "failed";
       }
     },

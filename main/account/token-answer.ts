@@ -18,12 +18,14 @@ export interface TokenBundle {
   displayName: string;
   organizationName: string;
   policyFields: TeamPolicyFields;
-  /** The signed team policy. */
+  /** The signed team policy, if the account has one. */
   policy?: string;
 }
 
 type TokenAnswer =
   | { kind: "tokens"; bundle: TokenBundle }
+  /** All is well but the team policy, which must not be taken. */
+  | { kind: "no-policy"; bundle: TokenBundle; message: string }
   /** The grant has come to its end. */
   | { kind: "expired"; message: string }
   /** The service can't be reached or is overloaded. */
@@ -86,7 +88,6 @@ function parseTokens(json: unknown): TokenAnswer {
   const envelope = json.policy_envelope ?? undefined;
   const policy = isPlainObject(envelope) ? JSON.stringify(envelope) : envelope;
   if (policy !== undefined && (typeof policy !== "string" || policy.length < 2)) return invalid;
-  if (policy !== undefined && policy.length > MAX_POLICY_LENGTH) return tooLarge;
 
   const hosted = json.quorle ?? {};
   if (!isPlainObject(hosted)) return invalid;
@@ -95,10 +96,14 @@ function parseTokens(json: unknown): TokenAnswer {
   if (memory !== undefined && memory.length > MAX_TOKEN_LENGTH) return tooLarge;
 
   const identity = parseIdentity(account);
-  if (!identity || !verifyBundlePolicy(policy, identity.policyFields).ok) {
-    return unusable(ACCOUNT_MESSAGES.unverified);
+  if (!identity) return unusable(ACCOUNT_MESSAGES.unverified);
+  const bundle = { access, refresh, memory, ...identity };
+  if (policy !== undefined && policy.length > MAX_POLICY_LENGTH) {
+    return { kind: "no-policy", bundle, message: ACCOUNT_MESSAGES.tooLarge };
   }
-  return { kind: "tokens", bundle: { access, refresh, memory, policy, ...identity } };
+  return verifyBundlePolicy(policy, identity.policyFields).ok
+    ? { kind: "tokens", bundle: { ...bundle, policy } }
+    : { kind: "no-policy", bundle, message: ACCOUNT_MESSAGES.unverified };
 }
 
 function unusable(message: string): TokenAnswer {

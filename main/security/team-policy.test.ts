@@ -143,22 +143,15 @@ test("blocks everything when a byte was changed, or nobody can tell what it is b
   expect((await decisions()).size).toBe(2);
 });
 
-test.each<[string, TeamPolicyFields, object, boolean, string]>([
-  ["the very same", {}, {}, false, "saved"],
-  ["other rules of the same version", {}, { rules: RULES.slice(1) }, false, "stale"],
-  ["an older version", { policyVersion: 1 }, {}, false, "stale"],
-  ["a newer version", { policyVersion: 3 }, {}, false, "saved"],
-  ["another policy", { policyId: "other", policyVersion: 1 }, {}, false, "policy-mismatch"],
-  ["another policy in place of this", { policyId: "other", policyVersion: 1 }, {}, true, "saved"],
-  ["another organisation's", { organizationId: "org 2", policyVersion: 1 }, {}, false, "saved"],
-  [
-    "one that isn't bound",
-    { organizationId: "org 2" },
-    { organization_id: "org" },
-    false,
-    "invalid",
-  ],
-])("a stored policy and then %s", async (_case, account, change, supersede, outcome) => {
+test.each<[string, TeamPolicyFields, object, string]>([
+  ["the very same", {}, {}, "saved"],
+  ["other rules of the same version", {}, { rules: RULES.slice(1) }, "stale"],
+  ["an older version", { policyVersion: 1 }, {}, "stale"],
+  ["a newer version", { policyVersion: 3 }, {}, "saved"],
+  ["another policy", { policyId: "other", policyVersion: 1 }, {}, "saved"],
+  ["another organisation's", { organizationId: "org 2", policyVersion: 1 }, {}, "saved"],
+  ["one that isn't bound", { organizationId: "org 2" }, { organization_id: "org" }, "invalid"],
+])("a stored policy and then %s", async (_case, account, change, outcome) => {
   const policies = await storedPolicy();
   const bound = { ...fields, ...account };
   const document = policy({
@@ -166,5 +159,5 @@ test.each<[string, TeamPolicyFields, object, boolean, string]>([
     policy_assignment: { policy_id: bound.policyId, version: bound.policyVersion },
     ...change,
   });
-  expect(await policies.save(JSON.stringify(bound), signed(document), { supersede })).toBe(outcome);
+  expect(await policies.save(JSON.stringify(bound), signed(document))).toBe(outcome);
 });

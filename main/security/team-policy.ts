@@ -24,6 +24,7 @@ interface PolicyAssignment {
 
 interface TeamPolicy extends PolicyAssignment {
   decisions: PolicyChoices;
+  signingKey: string;
 }
 
 type Refusal = Extract<SignedPayload, { ok: false }>["reason"] | "binding";
@@ -78,7 +79,8 @@ export function verifyTeamPolicy(envelope: string, fields: TeamPolicyFields): Te
   if (!isBound) return { ok: false, reason: "binding" };
   const decisions = parseRules(signed.payload.rules);
   if (!decisions) return { ok: false, reason: "malformed" };
-  return { ok: true, policy: { ...assignment, decisions } };
+  const signingKey = signingPublicKey.toLowerCase();
+  return { ok: true, policy: { ...assignment, decisions, signingKey } };
 }
 
 function parseAssignment(payload: Record<string, unknown>): PolicyAssignment | undefined {
@@ -126,10 +128,30 @@ export function verifyBundlePolicy(
 type StoredTeamPolicy =
   | { state: "absent" }
   | { state: "invalid" }
-  | { state: "valid"; policy: TeamPolicy; envelope: string };
+  | { state: "valid"; policy: TeamPolicy; envelope: string; replacedKeys: unknown[] };
 
 /** Reads the account's fields back out of the text that it gave with a policy; may throw. */
 type ReadTeamPolicyFields = (binding: string) => TeamPolicyFields;
+
+/**
+ * The account service decides which policy of the organisation counts, and which key signs it. Only
+ * what was replaced doesn't come back: an older version, and the key that a policy had before. Answers
+ * the organisation's replaced keys, or nothing for a policy that may not take the stored one's place.
+ */
+function keysReplacedBy(
+  { organizationId, policyId, version, signingKey }: TeamPolicy,
+  envelope: string,
+  stored: StoredTeamPolicy,
+): unknown[] | undefined {
+  if (stored.state !== "valid" || stored.policy.organizationId !== organizationId) return [];
+  const { policy, replacedKeys } = stored;
+  if (replacedKeys.includes(signingKey)) return undefined;
+  if (policy.policyId !== policyId) return replacedKeys;
+  if (policy.signingKey !== signingKey) return [...replacedKeys, policy.signingKey];
+  const isNewer = version > policy.version;
+  const isSame = version === policy.version && envelope === stored.envelope;
+  return isNewer || isSame ? replacedKeys : undefined;
+}
 
 export type TeamPolicyStore = ReturnType<typeof createTeamPolicyStore>;
 
@@ -157,9 +179,12 @@ export function createTeamPolicyStore(userDataRoot: string, readFields?: ReadTea
     try {
       const text = await readTextIfPresent(path);
       if (text === undefined) return { state: "absent" };
-      const { binding, envelopeJson } = JSON.parse(text);
+      const { binding, envelopeJson, replacedKeys: keys } = JSON.parse(text);
       const checked = check(binding, envelopeJson);
-      if (checked.ok) return { state: "valid", policy: checked.policy, envelope: envelopeJson };
+      if (checked.ok) {
+        const replacedKeys = Array.isArray(keys) ? keys : [];
+        return { state: "valid", policy: checked.policy, envelope: envelopeJson, replacedKeys };
+      }
     } catch {
       // Whatever is wrong with the file, it may have held a rule.
     }
@@ -169,32 +194,19 @@ export function createTeamPolicyStore(userDataRoot: string, readFields?: ReadTea
   async function save(
     binding: string,
     envelopeJson: string,
-    supersede: boolean,
-  ): Promise<"saved" | "invalid" | "policy-mismatch" | "stale"> {
+  ): Promise<"saved" | "invalid" | "stale"> {
     const checked = check(binding, envelopeJson);
     if (!checked.ok) return "invalid";
-    const { policy } = checked;
-    const stored = await load();
-    if (stored.state === "valid" && stored.policy.organizationId === policy.organizationId) {
-      if (stored.policy.policyId !== policy.policyId) {
-        if (!supersede) return "policy-mismatch";
-      } else if (
-        policy.version < stored.policy.version ||
-        (policy.version === stored.policy.version && envelopeJson !== stored.envelope)
-      ) {
-        return "stale";
-      }
-    }
-    const body = `${JSON.stringify({ binding, envelopeJson })}\n`;
-    await writePrivateFileAtomic(path, body, { soleWriter: true });
+    const replacedKeys = keysReplacedBy(checked.policy, envelopeJson, await load());
+    if (!replacedKeys) return "stale";
+    const content = { binding, envelopeJson, ...(replacedKeys.length > 0 && { replacedKeys }) };
+    await writePrivateFileAtomic(path, `${JSON.stringify(content)}\n`, { soleWriter: true });
     return "saved";
   }
 
   return {
     load,
-    /** `supersede` lets another policy of the same organisation take the place of the stored one. */
-    save: (binding: string, envelope: string, { supersede = false } = {}) =>
-      inTurn(() => save(binding, envelope, supersede)),
+    save: (binding: string, envelope: string) => inTurn(() => save(binding, envelope)),
     clear: () => inTurn(() => rm(path, { force: true })),
     /** What the organisation has decided, by action. */
     async decisions(): Promise<PolicyChoices> {

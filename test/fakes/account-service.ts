@@ -40,6 +40,8 @@ export async function startAccountService() {
       organization_id: "ew",
     } as User,
     policy: undefined as TeamPolicyOffer | undefined,
+    /** Signs the policy. */
+    signingKey: generateKeyPairSync("ed25519"),
     services: {
       memory: { enabled: true, state: "ready" } as object,
       access: { enabled: true, state: "ready" } as object,
@@ -53,7 +55,6 @@ export async function startAccountService() {
       | undefined
       | ((path: string, form: URLSearchParams) => Reply | undefined | Promise<Reply | undefined>),
   };
-  const signingKey = generateKeyPairSync("ed25519");
   /** By code and redirect address. */
   const grants = new Map<string, { challenge: string; user: User }>();
   const accessTokens = new Set<string>();
@@ -89,7 +90,7 @@ export async function startAccountService() {
   }
 
   function assignmentOf({ id, version }: TeamPolicyOffer) {
-    const raw = signingKey.publicKey.export({ format: "jwk" }).x ?? "";
+    const raw = state.signingKey.publicKey.export({ format: "jwk" }).x ?? "";
     return {
       policy_id: id,
       policy_version: version,
@@ -111,7 +112,7 @@ export async function startAccountService() {
       schema_version: 1,
       key_id: "key 1",
       payload: bytes.toString("base64url"),
-      signature: sign(null, bytes, signingKey.privateKey).toString("base64url"),
+      signature: sign(null, bytes, state.signingKey.privateKey).toString("base64url"),
     };
   }
 
