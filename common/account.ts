@@ -14,6 +14,8 @@ export interface AccountStatus {
   displayName: string | null;
   organizationName: string | null;
   message: string | null;
+  /** There is an account, but the system's keyring doesn't let Vantor at it. */
+  isLocked?: true;
 }
 
 /** Why a request to the account service failed. */

@@ -111,6 +111,22 @@ test("tells how a refresh ended, but no token", async () => {
   }
 });
 
+test("a keyring that is locked can be asked again, and no account is said to be signed out", async () => {
+  const { page, text } = await open(
+    { ...account("signed-out", "Locked."), isLocked: true },
+    {
+      "vantor:account:refresh": () => account("authenticated"),
+    },
+  );
+  expect([await text("account-status"), await text("account-feedback")]).toEqual([
+    "Keyring locked",
+    "Locked.",
+  ]);
+  expect(await page.isVisible("#account-manage")).toBe(false);
+  await page.click("#account-refresh-team");
+  await expect.poll(() => text("account-status")).toBe("Signed in");
+});
+
 test("searches team memory from the keyboard, and says when that fails", async () => {
   let answer = (): unknown => ({ account: account("authenticated"), results: [{}, {}] });
   const { page, text, focused } = await open(account("authenticated"), {

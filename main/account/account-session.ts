@@ -4,7 +4,13 @@ import type { AccountStatus } from "../../common/account";
 import { wipeBytes } from "../security/vault-file";
 import { corvendexRequest, TOKEN_PATH } from "./account-client";
 import type { AccountFile } from "./account-file";
-import { ACCOUNT_MESSAGES, accountStatus, expiredStatus, offlineStatus } from "./account-status";
+import {
+  ACCOUNT_MESSAGES,
+  accountStatus,
+  expiredStatus,
+  lockedStatus,
+  offlineStatus,
+} from "./account-status";
 import { CLIENT_ID } from "./browser-sign-in";
 import { TOKEN_SLOTS, type TokenSlot } from "./credential-store";
 import { type AccountStores, createStoredAccount, sealBundle } from "./stored-account";
@@ -89,8 +95,7 @@ export function createAccountSession(input: AccountSessionInput) {
   async function withoutToken(file: AccountFile | undefined): Promise<AccountStatus> {
     if (ended === "expired") return expiredStatus(file);
     if (!origin()) return accountStatus("signed-out", ACCOUNT_MESSAGES.unconfigured);
-    const isLocked = await credentials.isLocked();
-    return accountStatus("signed-out", isLocked ? ACCOUNT_MESSAGES.credentialStorage : null);
+    return (await credentials.isLocked()) ? lockedStatus() : accountStatus("signed-out");
   }
 
   function signedIn(file: AccountFile): AccountStatus {

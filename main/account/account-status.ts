@@ -13,6 +13,8 @@ export const ACCOUNT_MESSAGES = {
   rejected: "Corvendex rejected the request.",
   unconfigured: "Corvendex sign-in is not configured.",
   credentialStorage: "Secure credential storage is unavailable on this system.",
+  credentialsLocked:
+    "Your sign-in is kept in the system's keyring, which is locked. “Refresh Team” in the account settings tries again.",
   credentialRecovery:
     "Account credential storage requires recovery. The original data was preserved.",
   authorizationExpired: "Authorization expired.",
@@ -32,6 +34,11 @@ export function accountStatus(
   const { displayName = null, organizationName = null } = file ?? {};
   return { state, displayName, organizationName, message };
 }
+
+export const lockedStatus = (): AccountStatus => ({
+  ...accountStatus("signed-out", ACCOUNT_MESSAGES.credentialsLocked),
+  isLocked: true,
+});
 
 export const expiredStatus = (file?: AccountFile): AccountStatus =>
   accountStatus("expired", ACCOUNT_MESSAGES.expired, file);

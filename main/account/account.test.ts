@@ -388,10 +388,9 @@ test("asks for the system's password once, and again when the user wants somethi
   await start().signIn();
   secretService.isOpen = false;
   const account = start();
-  const locked = {
-    ...SIGNED_OUT,
-    message: "Secure credential storage is unavailable on this system.",
-  };
+  const message =
+    "Your sign-in is kept in the system's keyring, which is locked. “Refresh Team” in the account settings tries again.";
+  const locked = { ...SIGNED_OUT, message, isLocked: true };
   const refused = { ...SIGNED_OUT, state: "error" };
   for (const _again of [1, 2, 3]) expect(await account.status()).toEqual(locked);
   expect(await account.backgroundRefresh()).toBe("skipped");
@@ -400,7 +399,8 @@ test("asks for the system's password once, and again when the user wants somethi
   expect(secretService.questions).toBe(2);
   const notStored = { ...refused, message: "Could not store the account." };
   expect(await account.signIn()).toEqual(notStored);
-  expect(await account.reauthenticate()).toEqual({ ...refused, message: locked.message });
+  const unavailable = "Secure credential storage is unavailable on this system.";
+  expect(await account.reauthenticate()).toEqual({ ...refused, message: unavailable });
   secretService.isOpen = true;
   expect(await account.refresh()).toEqual(ADA);
 });

@@ -69,10 +69,10 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
 
   function paint(next: AccountStatus) {
     status = next;
-    const { state, organizationName } = next;
+    const { state, organizationName, isLocked } = next;
     const isSigningIn = state === "authenticating";
     const focused = document.activeElement;
-    parts.state.textContent = STATE_LABELS[state];
+    parts.state.textContent = isLocked ? "Keyring locked" : STATE_LABELS[state];
     parts.organization.textContent = organizationName;
     parts.organizationRow.hidden = !organizationName?.trim();
     say(next.message ?? "");
@@ -80,10 +80,9 @@ export function mountAccount({ onAccountChanged }: { onAccountChanged(): void })
     parts.cancel.disabled = !isSigningIn;
     parts.cancel.hidden = !isSigningIn;
     parts.signOut.disabled = isSigningIn;
-    for (const button of [parts.manage, parts.refreshTeam]) {
-      button.hidden = state === "signed-out" || isSigningIn;
-      button.disabled = isSigningIn;
-    }
+    parts.manage.hidden = state === "signed-out" || isSigningIn;
+    parts.refreshTeam.hidden = parts.manage.hidden && !isLocked;
+    for (const button of [parts.manage, parts.refreshTeam]) button.disabled = isSigningIn;
     parts.memoryLine.textContent = TEAM_MEMORY_LINES[state];
     paintSearch();
     if (focused && parts.page.contains(focused) && !canHaveFocus(focused)) {
