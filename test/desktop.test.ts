@@ -39,6 +39,8 @@ beforeAll(async () => {
     async answer(channel, payload, sender) {
       senders.push(sender);
       if (channel === "vantor:settings:patch") throw new Error("Rejected settings patch");
+      // Else the page would ask before its window closes.
+      if (channel === "vantor:agent:unsaved") return "";
       return payload;
     },
     mayNavigate: (url, isMainFrame) =>
