@@ -7,6 +7,7 @@ import { once } from "node:events";
 import {
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -75,6 +76,7 @@ write(
   `Package: vantor
 Version: ${version}
 Architecture: ${architecture}
+Installed-Size: ${installedSize()}
 Maintainer: Vantor
 Section: devel
 Priority: optional
@@ -125,6 +127,14 @@ function findPackage(name, from) {
   const folder = join(from, "node_modules", name);
   if (existsSync(folder)) return folder;
   return from === root ? undefined : findPackage(name, dirname(from));
+}
+
+/** In units of 1024 bytes, of which each file and each folder takes at least one. */
+function installedSize() {
+  return readdirSync(tree, { recursive: true })
+    .map((name) => lstatSync(join(tree, name)))
+    .map((entry) => (entry.isFile() ? Math.ceil(entry.size / 1024) : 1))
+    .reduce((sum, size) => sum + size, 0);
 }
 
 function write(path, content, mode = 0o644) {

@@ -14,6 +14,7 @@ requireNode();
 installBrowser();
 installPackages();
 
+console.log("Building Vantor. Its window opens in a few seconds.");
 // In a process that ends: the compiler would stay in memory for as long as Vantor runs.
 const build = spawnSync(process.execPath, ["scripts/build.mjs"], { cwd: root, stdio: "inherit" });
 if (build.status !== 0) process.exit(build.status ?? 1);

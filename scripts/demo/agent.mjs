@@ -7,7 +7,9 @@ import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 
 const prompt = await text(process.stdin);
-const [, afterProject = ""] = prompt.split(/^Project: .*\n/m);
+const [guidance, afterProject = ""] = prompt.split(/^Project: .*\n/m);
+// What Vantor says of memory and tool servers stands before it.
+const mode = guidance.match(/^(?:Plan|Ask|Execute) mode: /gm)?.at(-1);
 const [message = ""] = afterProject.split(/\n(?:Knowledge paths:|Vantor files)/);
 
 const EXPLANATION = `
@@ -125,9 +127,9 @@ async function answer() {
   } else if (/\bfail\b/i.test(message)) {
     await say("I lose the connection now, as you asked.\nThe connection timed out.");
     process.exitCode = 1;
-  } else if (prompt.startsWith("Execute mode") && asksForChange()) {
+  } else if (mode === "Execute mode: " && asksForChange()) {
     await execute();
-  } else if (prompt.startsWith("Plan mode")) {
+  } else if (mode === "Plan mode: ") {
     await say(message.includes('"answers"') ? PLAN : QUESTIONS);
   } else {
     await say(EXPLANATION);
