@@ -133,3 +133,14 @@ test.each([
   expect(found?.sourcePath).toBe(expected ?? id);
   expect(found?.id.startsWith("graph:")).toBe(expected === undefined);
 });
+
+test("finds the document that a node names where another project has one of the same path", () => {
+  const objects = ["one", "two"].map((title) =>
+    document(`/${title}/demo/.vantor/handoff/demo/a.md`, { title }),
+  );
+  const found = graphMemoryObjectForNode(
+    objects,
+    node(".vantor/handoff/demo/a.md", "demo", { title: "two" }),
+  );
+  expect(found?.title).toBe("two");
+});

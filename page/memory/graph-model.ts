@@ -230,8 +230,11 @@ export function graphMemoryObjectForNode(
   const ofProject = objects.filter(
     ({ project }) => node.project === "" || isSameProject(project, node.project),
   );
+  const ofPath = ofProject.filter(({ sourcePath }) => endsWithPath(sourcePath, id));
   const listed =
-    ofProject.find(({ sourcePath }) => endsWithPath(sourcePath, id)) ??
+    // Two projects in folders of one name can have documents of one name.
+    ofPath.find(({ title }) => title === node.title) ??
+    ofPath[0] ??
     ofProject.find((object) => endsWithPath(id, object.displayPath));
   if (listed) return listed;
   const title = node.title.trim() || node.id;

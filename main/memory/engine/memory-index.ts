@@ -60,7 +60,8 @@ export function createMemoryIndex(input: MemoryIndexInput) {
     const syncStatus = await readTextIfPresent(join(userDataRoot, "memory-sync-status.json")).catch(
       () => undefined,
     );
-    return memoryIndexView(status && countsByKind(status), parsedJson(syncStatus));
+    // An engine that answers for no folder at all has nothing to say of what it holds.
+    return memoryIndexView(status?.ok ? countsByKind(status) : undefined, parsedJson(syncStatus));
   }
 
   /** Without word on the account. */
