@@ -47,7 +47,7 @@ async function modelPicture(path: string): Promise<ModelPicture | undefined> {
     if (png && png.length <= MAX_PNG_BYTES) {
       return { mediaType: "image/png", data: png.toString("base64") };
     }
-    const jpeg = await picture.flatten({ background: "white" }).jpeg({ quality: 85 }).toBuffer();
+    const jpeg = await picture.flatten({ background: "white" }).jpeg({ quality: 80 }).toBuffer();
     return { mediaType: "image/jpeg", data: jpeg.toString("base64") };
   } catch {
     return undefined;
