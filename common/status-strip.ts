@@ -6,8 +6,8 @@ export interface StatusStripSnapshot {
   brokerAttachFailed: boolean;
   brokerActive: boolean;
   runtimeMessage: string;
-  /** Why what agents answer can't be saved, as the end of a sentence. Empty as long as it is. */
-  unsavedReason: string;
+  /** That chats or jobs can't be saved, and why. Empty as long as they are. */
+  unsaved: string;
   grantLabel: string;
   /** One folder a line. */
   grantTooltip: string;

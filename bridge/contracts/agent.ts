@@ -20,8 +20,8 @@ import type { PlanAction, PlanPreview } from "../../common/plans";
 export interface AgentRequests {
   "vantor:agent:status": () => AgentStatus;
   /**
-   * Before a window closes: why what agents answered last would be lost with it, as the end of a
-   * sentence. Empty when nothing is, and when another window has told it in the same attempt.
+   * Before a window closes: what can't be saved and would be lost with it. Empty when nothing is, and
+   * when another window has told it in the same attempt.
    */
   "vantor:agent:unsaved": (request: { attempt: string }) => string;
   "vantor:agent:workspace": () => AgentWorkspaceContext;

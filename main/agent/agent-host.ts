@@ -219,10 +219,12 @@ export function createAgentHost(input: AgentHostInputs) {
     });
   }
 
-  /** Why what was said last is not on the disk, as the end of a sentence. Empty when it is. */
-  function unsavedReason(): string {
-    const failure = ledger.failure() ?? input.jobs?.failure();
-    return failure ? diskFault(failure) : "";
+  /** What is not on the disk, and why. Empty when all is. */
+  function unsaved(): string {
+    const [what, failure] = ledger.failure()
+      ? ["Chats", ledger.failure()]
+      : ["Jobs", input.jobs?.failure()];
+    return failure ? `${what} can't be saved: ${diskFault(failure)}.` : "";
   }
 
   return {
@@ -292,12 +294,12 @@ export function createAgentHost(input: AgentHostInputs) {
     },
     revokeProjectAccess,
 
-    unsavedReason,
-    /** Tries once more to write down all that was said. Answers why that can't be done. */
+    unsaved,
+    /** Tries once more to write down all that was said. Answers what can't be, as `unsaved` does. */
     async save(): Promise<string> {
       const saves = [quietly(ledger.flush), quietly(() => input.jobs?.idle())];
       await Promise.race([Promise.all(saves), wait(SAVE_LIMIT_MS, undefined, { ref: false })]);
-      return unsavedReason();
+      return unsaved();
     },
 
     /** For quitting: every turn ends at once and in silence, and what was said is written. */

@@ -32,9 +32,9 @@ export function registerAgentHostRequests(services: Services): void {
   handle(channels.AGENT_UNSAVED_CHANNEL, parseUnsaved, async ({ attempt }) => {
     const isLast = desktop.windows().length <= 1 || quit.isAsking(attempt);
     if (!isLast || attempt === toldIn) return "";
-    const reason = await host().save();
-    if (reason) toldIn = attempt;
-    return reason;
+    const problem = await host().save();
+    if (problem) toldIn = attempt;
+    return problem;
   });
 
   handle(channels.AGENT_FOCUS_CHANNEL, parseFocusGrant, async (rootId) => {

@@ -158,7 +158,7 @@ export function createAgentServices(ready: ReadyServices, later: () => Services)
     }),
   );
 
-  ready.statusStripSources.unsavedReason = () => requireAgentHost.existing()?.unsavedReason() ?? "";
+  ready.statusStripSources.unsaved = () => requireAgentHost.existing()?.unsaved() ?? "";
 
   /** Two at once would write the same files. */
   const oneAtATime = createSerialQueue();

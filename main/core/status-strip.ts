@@ -19,7 +19,7 @@ export interface StatusStripSources {
   broker?(): BrokerFootprint;
   providers?: Partial<Record<ProviderId, () => ProviderView | Promise<ProviderView>>>;
   accountName?(): Promise<string | null>;
-  unsavedReason?(): string;
+  unsaved?(): string;
 }
 
 type Granted = Pick<StatusStripSnapshot, "projectRoots" | "knowledgeAccessible">;
@@ -51,7 +51,7 @@ export async function buildStatusStripSnapshot(
     brokerAttachFailed: broker.attachFailed,
     brokerActive: broker.active,
     runtimeMessage: [agentState, provider.stateLabel.trim(), caption].filter(Boolean).join(" · "),
-    unsavedReason: sources.unsavedReason?.() ?? "",
+    unsaved: sources.unsaved?.() ?? "",
     grantLabel: vantorGrantLabel(granted),
     grantTooltip: grantTooltip(granted) || vantorGrantLabel(granted),
     ...granted,

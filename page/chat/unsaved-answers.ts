@@ -8,22 +8,17 @@ export function createUnsavedAnswers() {
   let shown = "";
 
   return {
-    /** `reason` is the end of a sentence; empty when all is saved. */
-    show(reason: string) {
-      if (reason === shown) return;
-      shown = reason;
-      const title = `Chats can't be saved: ${reason}.`;
-      const description = "What was said last would be lost if Vantor ended now.";
-      setInlineNotice(place, reason ? { variant: "error", title, description } : null);
+    /** Empty when all is saved. */
+    show(problem: string) {
+      if (problem === shown) return;
+      shown = problem;
+      const description = "What came last would be lost if Vantor ended now.";
+      setInlineNotice(place, problem ? { variant: "error", title: problem, description } : null);
     },
     async confirmLeaving(attempt: string): Promise<boolean> {
-      const reason = await vantor.agent.unsaved({ attempt }).catch(() => "");
-      if (reason === "") return true;
-      return askConfirm(
-        `What was said last in your chats can't be saved: ${reason}. Quit and lose it?`,
-        "Quit",
-        "danger",
-      );
+      const problem = await vantor.agent.unsaved({ attempt }).catch(() => "");
+      if (problem === "") return true;
+      return askConfirm(`${problem} Quit and lose what came last?`, "Quit", "danger");
     },
   };
 }

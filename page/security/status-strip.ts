@@ -28,7 +28,7 @@ function brokerStripPresentation(facts: BrokerFacts) {
 /** The bar at the foot of the window. */
 export function mountStatusStrip(
   onOpenSecurity: () => void,
-  onUnsaved: (reason: string) => void = () => undefined,
+  onUnsaved: (problem: string) => void = () => undefined,
 ) {
   requireRegion(SINGLE_REGIONS.statusStrip);
   const parts = elements({
@@ -56,7 +56,7 @@ export function mountStatusStrip(
     setText(parts.label, label);
     setText(parts.message, snapshot.runtimeMessage);
     setText(parts.grant, snapshot.grantLabel);
-    onUnsaved(snapshot.unsavedReason);
+    onUnsaved(snapshot.unsaved);
   }
 
   parts.broker.addEventListener("click", onOpenSecurity);

@@ -49,6 +49,6 @@ export function wireSecurity(panels: Panels): void {
 export function wireStatusStrip(panels: Panels): void {
   panels.statusStrip = mountStatusStrip(
     () => panels.shell?.dispatchCorvendexCommand("security"),
-    (reason) => panels.chat?.showUnsaved(reason),
+    (problem) => panels.chat?.showUnsaved(problem),
   );
 }
