@@ -162,6 +162,8 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
           session: connection.session(sessionId),
           targetId,
           options: { ...windowOptions, ...(position && { position }) },
+          isFirst: windows.length === 0,
+          maximisedMark: join(profileFolder, "maximised"),
           pageFolder: join(outFolder, "page"),
           ...scripts,
           viewLayerScript,

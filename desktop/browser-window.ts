@@ -20,6 +20,9 @@ interface BrowserWindowInput {
   session: BrowserSession;
   targetId: string;
   options: WindowOptions;
+  /** Others are opened beside it. */
+  isFirst: boolean;
+  maximisedMark: string;
   pageFolder: string;
   bridgeScript: string;
   windowUiScript: Promise<string>;
@@ -102,6 +105,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     targetId,
     minWidth: options.minWidth,
     minHeight: options.minHeight,
+    maximisedMark: input.maximisedMark,
     onChange(bounds) {
       for (const listener of listeners.bounds) listener(bounds);
     },
@@ -233,7 +237,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
 
   async function close() {
     state.free = true;
-    await place.look().catch(() => undefined);
+    await place.lookAgain().catch(() => undefined);
     await connection.browser.send("Target.closeTarget", { targetId }).catch(() => undefined);
   }
 
@@ -255,6 +259,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const begun = session.send("Runtime.runIfWaitingForDebugger");
     const placed = place
       .put({ ...options, ...options.position })
+      .then(() => (input.isFirst ? place.maximiseAgain() : undefined))
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
       .catch((error) => {
         if (!state.free && !state.destroyed) {

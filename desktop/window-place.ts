@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { rm, writeFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { createSerialQueue } from "../base/serial-queue";
@@ -12,6 +14,9 @@ interface WindowPlaceInput {
   targetId: string;
   minWidth: number;
   minHeight: number;
+  /** A file that is there when the last window was maximised. */
+  maximisedMark: string;
+  /** The bounds of a maximised window are not its own, and not told. */
   onChange(bounds: WindowBounds): void;
 }
 
@@ -19,17 +24,19 @@ interface WindowPlace {
   /** Begins to tell of changes: what went before was not the user's doing. */
   watch(): Promise<void>;
   put(place: { width: number; height: number; x?: number; y?: number }): Promise<void>;
+  /** Does so when the last window that was at rest was maximised. */
+  maximiseAgain(): Promise<void>;
   bounds(): Promise<WindowBounds>;
   restoreIfMinimised(): Promise<void>;
-  /** Tells of a change at once instead of at the next turn. */
-  look(): Promise<void>;
+  /** Tells of a change at once instead of when the window is at rest. */
+  lookAgain(): Promise<void>;
   stop(): void;
 }
 
 /** Where one window stands on the screen. */
 export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
-  const { browser, targetId, minWidth, minHeight, onChange } = input;
-  const state = { seen: "", isAtRest: false };
+  const { browser, targetId, minWidth, minHeight, maximisedMark, onChange } = input;
+  const state = { seen: "", told: "" };
   let timer: NodeJS.Timeout | undefined;
 
   // A look that began before the window was put elsewhere would set it back afterwards.
@@ -41,25 +48,33 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     await browser.send("Browser.setWindowBounds", { windowId, bounds });
   }
 
-  async function lookNow() {
+  /** Tells of a place where the window has come to rest, or ends. */
+  async function lookNow(isLast: boolean) {
     const { bounds } = await read();
     const { width = 0, height = 0, left = 0, top = 0, windowState } = bounds;
-    if (timer === undefined || windowState === "minimized") return;
+    if (timer === undefined || windowState === "minimized" || windowState === "fullscreen") return;
     const now = JSON.stringify(bounds);
-    if (now !== state.seen) {
-      Object.assign(state, { seen: now, isAtRest: false });
-      onChange({ width, height, x: left, y: top });
-    } else if (!state.isAtRest) {
-      state.isAtRest = true;
-      // The protocol has no smallest size. Once the user has let go, the window is set back.
-      const isTooSmall = width < minWidth || height < minHeight;
-      if (isTooSmall && windowState === "normal") {
-        await set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
-      }
+    // For a moment a window that is being maximised has its new size and is none yet.
+    const isAtRest = now === state.seen;
+    state.seen = now;
+    if (now === state.told || !(isAtRest || isLast)) return;
+    state.told = now;
+    await remember(windowState === "maximized");
+    if (windowState === "maximized") return;
+    onChange({ width, height, x: left, y: top });
+    // The protocol has no smallest size. Once the user has let go, the window is set back.
+    if (width < minWidth || height < minHeight) {
+      await set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }
   }
 
-  const look = () => inTurn(lookNow);
+  const look = (isLast: boolean) => inTurn(() => lookNow(isLast));
+
+  async function remember(isMaximised: boolean) {
+    const remembered = isMaximised ? writeFile(maximisedMark, "") : rm(maximisedMark);
+    // There may be none to remove, and without one the next window has its ordinary size.
+    await remembered.catch(() => undefined);
+  }
 
   /** Bounds alone would only end its being maximised. The system takes a moment for it. */
   async function makeNormal() {
@@ -81,8 +96,7 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
     const isThere = Object.entries(wanted).every(
       ([side, length]) => bounds[side as keyof typeof wanted] === length,
     );
-    // The browser itself remembers a maximised window and opens it so: that one is left alone.
-    if (isThere) return;
+    if (isThere && bounds.windowState === "normal") return;
     await makeNormal();
     await set(wanted);
   }
@@ -90,11 +104,14 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
   return {
     async watch() {
       const { bounds } = await read();
-      state.seen = JSON.stringify(bounds);
-      timer = setInterval(() => void look().catch(() => undefined), INTERVAL_MS);
+      state.told = JSON.stringify(bounds);
+      timer = setInterval(() => void look(false).catch(() => undefined), INTERVAL_MS);
       timer.unref();
     },
     put: (place) => inTurn(() => putNow(place)),
+    async maximiseAgain() {
+      if (existsSync(maximisedMark)) await set({ windowState: "maximized" });
+    },
     async bounds() {
       const { width = 0, height = 0, left = 0, top = 0 } = (await read()).bounds;
       return { width, height, x: left, y: top };
@@ -103,7 +120,7 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
       const { bounds } = await read();
       if (bounds.windowState === "minimized") await set({ windowState: "normal" });
     },
-    look,
+    lookAgain: () => look(true),
     stop: () => clearInterval(timer),
   };
 }

@@ -13,7 +13,7 @@ import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
-import { outFolder, startApp } from "./app";
+import { type App, outFolder, startApp } from "./app";
 import { processesOf } from "./is-running";
 import { temporaryFolder } from "./temporary-folder";
 
@@ -133,21 +133,38 @@ test.each([
   },
 );
 
-test("a window opens where it stood when it was closed a moment after it was moved", async () => {
+test("a window opens as it was closed, a moment after it was moved or maximised", async () => {
   const app = await startApp();
-  const session = await app.browser.newBrowserCDPSession();
-  const { targetInfos } = await session.send("Target.getTargets");
-  const targetId = targetInfos.find(({ url }) => url === app.page.url())?.targetId ?? "";
-  const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
   const bounds = { left: 30, top: 20, width: 1010, height: 700 };
-  await session.send("Browser.setWindowBounds", { windowId, bounds });
+  await (await placeOf(app)).set(bounds);
   await app.stop();
 
   const next = await startApp({ home: app.home });
-  const place = () => [screenX, screenY, outerWidth, outerHeight];
-  await expect.poll(() => next.page.evaluate(place)).toEqual([30, 20, 1010, 700]);
+  const place = await placeOf(next);
+  await expect.poll(place.get).toEqual({ ...bounds, windowState: "normal" });
+
+  // Its ordinary place outlasts it.
+  await place.set({ windowState: "maximized" });
   await next.stop();
+  const last = await startApp({ home: app.home });
+  const lastPlace = await placeOf(last);
+  await expect.poll(lastPlace.get).toMatchObject({ windowState: "maximized" });
+  await lastPlace.set({ windowState: "normal" });
+  await expect.poll(lastPlace.get).toEqual({ ...bounds, windowState: "normal" });
+  await last.stop();
 });
+
+/** Where the window stands on the screen, as its browser knows it. */
+async function placeOf({ browser, page }: App) {
+  const session = await browser.newBrowserCDPSession();
+  const { targetInfos } = await session.send("Target.getTargets");
+  const targetId = targetInfos.find(({ url }) => url === page.url())?.targetId ?? "";
+  const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+  return {
+    get: async () => (await session.send("Browser.getWindowBounds", { windowId })).bounds,
+    set: (bounds: object) => session.send("Browser.setWindowBounds", { windowId, bounds }),
+  };
+}
 
 test("remembered bounds that no window can have don't keep it from opening", async () => {
   const home = temporaryFolder();
