@@ -1,4 +1,5 @@
 import { providerSupportsExternalMcp } from "../../common/mcp-services";
+import { approvalPreview } from "../security/approval-text";
 import type { McpAttachmentFailure } from "./attachments";
 import type { McpConnectionRecord } from "./connection-record";
 import { type McpListContext, mcpReadiness, mcpRuntimeName } from "./readiness";
@@ -41,13 +42,16 @@ function describeConnection(
   turn: TurnAttachments | undefined,
 ): string {
   const name = `- ${mcpRuntimeName(record)}`;
+  // The alias of a server that was added by hand is none that the user knows.
+  const given =
+    record.serviceId === null ? `; the user calls it ${approvalPreview(record.name)}` : "";
   const { readinessState, readinessMessage, runtimeReady } = mcpReadiness(record, context);
   if (!turn || !runtimeReady || turn.attached.has(record.id)) {
-    return `${name}: ${readinessState} — ${readinessMessage}`;
+    return `${name}: ${readinessState} — ${readinessMessage}${given}`;
   }
   const failure = turn.failures.find(({ connectionId }) => connectionId === record.id);
   const cause = failure ? `attachment failed during ${failure.phase}` : "not attached to this turn";
-  return `${name}: unavailable — ${cause}; persisted connection remains ready`;
+  return `${name}: unavailable — ${cause}; persisted connection remains ready${given}`;
 }
 
 function uploadGuidance(

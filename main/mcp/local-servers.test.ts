@@ -30,7 +30,7 @@ test("an agent calls a tool once the user has allowed it", async () => {
   const answer = callTool(client, alias, "echo", { message: "hello" });
   const card = await decide(true);
   expect(card).toMatchObject({
-    connection: `#${alias}`,
+    connection: `Notes #${alias}`,
     toolName: "echo",
     actionClass: "mcp.unknown",
   });

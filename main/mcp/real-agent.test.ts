@@ -51,7 +51,7 @@ test.skipIf(!realAgents)(
     });
 
     await stage.send("execute");
-    expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `#${alias}` });
+    expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `Notes #${alias}` });
     await stage.settled();
     expect(stage.told().join("\n")).toContain("It said: hello");
   },
@@ -73,7 +73,7 @@ codexTest(
       inputs,
     );
     await stage.host.send({ mode: "execute", text: "Say hello" });
-    expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `#${alias}` });
+    expect(await decide(true)).toMatchObject({ toolName: "echo", connection: `Notes #${alias}` });
     await stage.settled();
     expect(stage.told().join("\n")).toContain("hello");
   },

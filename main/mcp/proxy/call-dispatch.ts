@@ -154,7 +154,7 @@ export function createCallDispatch(input: DispatchInput, session: AbortSignal) {
     if ("code" in first) return { ...first, phase: "proxy_authorization" };
     if (!first.needsApproval) return first;
     const question = {
-      connection: `#${tool.alias}`,
+      connection: shownConnection(tool.alias, connections.get(tool.serverId)),
       action: first.action,
       toolName: tool.name,
       perCall: first.elevated,
@@ -252,6 +252,11 @@ function knownToolsOf(
 }
 
 const toolKey = (connectionId: string, toolName: string) => `${connectionId}/${toolName}`;
+
+/** As a card names it. The alias of a server that was added by hand says nothing to the user. */
+function shownConnection(alias: string, record: McpConnectionRecord | undefined): string {
+  return record?.serviceId === null ? `${record.name} #${alias}` : `#${alias}`;
+}
 
 /** As far as a request can name it. */
 function aliasOf(record: McpConnectionRecord): string {
