@@ -160,23 +160,21 @@ test.each(["refresh", "signIn"] as const)(
     await account.signIn();
     const rules = async () => [...(await teamPolicy.decisions())].join();
 
-    const [oldKey, newKey] = [state.signingKey, generateKeyPairSync("ed25519")];
-    state.signingKey = newKey;
+    state.signingKey = generateKeyPairSync("ed25519");
     const rulesFor = (action_id: string) => [{ action_id, decision: "BLOCK" as const }];
     state.policy = { ...BLOCKS_PUSHES, rules: rulesFor("git.commit") };
     expect(await account[act]()).toEqual(ADA);
     expect(await rules()).toBe("git.commit,block");
-    state.policy = { id: "p2", version: 1, rules: rulesFor("git.status") };
+    state.policy = { id: "p2", version: 2, rules: rulesFor("git.status") };
     expect(await account[act]()).toEqual(ADA);
     expect(await rules()).toBe("git.status,block");
 
-    state.signingKey = oldKey;
-    state.policy = { id: "p2", version: 2, rules: rulesFor("git.push") };
+    state.policy = { id: "p2", version: 1, rules: rulesFor("git.push") };
     const refused = { ...ADA, message: "The account or its team policy could not be verified." };
     expect(await account[act]()).toEqual(refused);
     expect(await rules()).toBe("git.status,block");
 
-    state.signingKey = newKey;
+    state.policy = { id: "p2", version: 3, rules: rulesFor("git.push") };
     state.tokenExtras = { policy_envelope: { schema_version: 1, key_id: "key 1" } };
     expect(await account[act]()).toMatchObject({ message: refused.message });
     expect(await rules()).toBe("git.status,block");

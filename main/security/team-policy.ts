@@ -128,29 +128,24 @@ export function verifyBundlePolicy(
 type StoredTeamPolicy =
   | { state: "absent" }
   | { state: "invalid" }
-  | { state: "valid"; policy: TeamPolicy; envelope: string; replacedKeys: unknown[] };
+  | { state: "valid"; policy: TeamPolicy; envelope: string };
 
 /** Reads the account's fields back out of the text that it gave with a policy; may throw. */
 type ReadTeamPolicyFields = (binding: string) => TeamPolicyFields;
 
 /**
- * The account service decides which policy of the organisation counts, and which key signs it. Only
- * what was replaced doesn't come back: an older version, and the key that a policy had before. Answers
- * the organisation's replaced keys, or nothing for a policy that may not take the stored one's place.
+ * The account service decides which policy of the organisation counts, and which key signs it. Of one
+ * policy under one key, an older version never comes back.
  */
-function keysReplacedBy(
-  { organizationId, policyId, version, signingKey }: TeamPolicy,
-  envelope: string,
-  stored: StoredTeamPolicy,
-): unknown[] | undefined {
-  if (stored.state !== "valid" || stored.policy.organizationId !== organizationId) return [];
-  const { policy, replacedKeys } = stored;
-  if (replacedKeys.includes(signingKey)) return undefined;
-  if (policy.policyId !== policyId) return replacedKeys;
-  if (policy.signingKey !== signingKey) return [...replacedKeys, policy.signingKey];
-  const isNewer = version > policy.version;
-  const isSame = version === policy.version && envelope === stored.envelope;
-  return isNewer || isSame ? replacedKeys : undefined;
+function mayReplace(stored: StoredTeamPolicy, next: TeamPolicy, envelope: string): boolean {
+  if (stored.state !== "valid") return true;
+  const { policy } = stored;
+  const isSamePolicy =
+    policy.organizationId === next.organizationId &&
+    policy.policyId === next.policyId &&
+    policy.signingKey === next.signingKey;
+  if (!isSamePolicy || next.version > policy.version) return true;
+  return next.version === policy.version && envelope === stored.envelope;
 }
 
 export type TeamPolicyStore = ReturnType<typeof createTeamPolicyStore>;
@@ -179,12 +174,9 @@ export function createTeamPolicyStore(userDataRoot: string, readFields?: ReadTea
     try {
       const text = await readTextIfPresent(path);
       if (text === undefined) return { state: "absent" };
-      const { binding, envelopeJson, replacedKeys: keys } = JSON.parse(text);
+      const { binding, envelopeJson } = JSON.parse(text);
       const checked = check(binding, envelopeJson);
-      if (checked.ok) {
-        const replacedKeys = Array.isArray(keys) ? keys : [];
-        return { state: "valid", policy: checked.policy, envelope: envelopeJson, replacedKeys };
-      }
+      if (checked.ok) return { state: "valid", policy: checked.policy, envelope: envelopeJson };
     } catch {
       // Whatever is wrong with the file, it may have held a rule.
     }
@@ -197,10 +189,9 @@ export function createTeamPolicyStore(userDataRoot: string, readFields?: ReadTea
   ): Promise<"saved" | "invalid" | "stale"> {
     const checked = check(binding, envelopeJson);
     if (!checked.ok) return "invalid";
-    const replacedKeys = keysReplacedBy(checked.policy, envelopeJson, await load());
-    if (!replacedKeys) return "stale";
-    const content = { binding, envelopeJson, ...(replacedKeys.length > 0 && { replacedKeys }) };
-    await writePrivateFileAtomic(path, `${JSON.stringify(content)}\n`, { soleWriter: true });
+    if (!mayReplace(await load(), checked.policy, envelopeJson)) return "stale";
+    const body = `${JSON.stringify({ binding, envelopeJson })}\n`;
+    await writePrivateFileAtomic(path, body, { soleWriter: true });
     return "saved";
   }
 
