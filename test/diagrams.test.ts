@@ -170,6 +170,24 @@ test("says what is wrong, and leaves large ones to the large view", async () => 
   await expect.poll(() => page.locator(".diagram-canvas svg:visible").count()).toBe(1);
 });
 
+test("says that it is still being drawn", async () => {
+  const { page, draw } = await openDiagrams();
+  let load = () => {};
+  const loaded = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await page.route("**/diagram.worker.js", async (route) => {
+    await loaded;
+    await route.fallback();
+  });
+  const drawn = draw("flowchart TD\n A --> B");
+  const note = page.getByText("Drawing the diagram…");
+  await note.waitFor();
+  load();
+  await drawn;
+  expect(await note.isVisible()).toBe(false);
+});
+
 test("shares nothing with the same diagram elsewhere, which may be hidden", async () => {
   const { page, draw } = await openDiagrams();
   const ids = () => page.$$eval(".diagram-canvas [id]", (all) => all.map(({ id }) => id));

@@ -18,6 +18,13 @@ export type DiagramSegment =
 const FENCE = /^ {0,3}(`{3,}(?!`)|~{3,}(?!~))(.*)$/;
 const HEADING = /^ {0,3}#{1,6}\s(.+)$/;
 
+/** The line opens a block that is drawn. */
+export function opensDiagram(line: string): boolean {
+  return isDiagramInfo(FENCE.exec(line)?.[2]);
+}
+
+const isDiagramInfo = (info = "") => info.trim().toLowerCase() === "mermaid";
+
 /** Parts a Markdown text at its fenced "mermaid" blocks. */
 export function splitMarkdownDiagrams(markdown: string): DiagramSegment[] {
   return splitBelowHeading(markdown, "").segments;
@@ -49,7 +56,7 @@ export function splitBelowHeading(
     let end = at + 1;
     while (end < lines.length && !closing.test(lines[end] ?? "")) end += 1;
     if (end === lines.length) break;
-    if (info.trim().toLowerCase() === "mermaid") {
+    if (isDiagramInfo(info)) {
       endProse(at);
       segments.push(diagram(lines.slice(at + 1, end).join("\n"), heading));
       proseStart = end + 1;

@@ -65,7 +65,8 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     control("View Source", "Toggle Mermaid source", toggleSource),
     control("Copy Source", "Copy Mermaid source", () => copy(source, "Mermaid copied.")),
   );
-  viewport.append(canvas.element, errorPanel);
+  const waiting = el("p", { className: "diagram-waiting", role: "status" }, "Drawing the diagram…");
+  viewport.append(canvas.element, errorPanel, waiting);
 
   const status = el("p", { className: "diagram-status", role: "status" });
   const menuButton = control("⋯", "Diagram actions", openMenu);
@@ -100,6 +101,8 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     // page for forms, which takes long in a long chat.
     if (!state.showsSource) sourceView.remove();
     else if (!sourceView.parentElement) viewport.append(sourceView);
+    const isDrawing = drawnFor !== undefined && state.svg === "" && state.error === "";
+    waiting.hidden = state.showsSource || !isDrawing;
     errorPanel.hidden = state.showsSource || state.error === "";
     canvas.element.hidden = state.showsSource || state.error !== "";
     errorMessage.textContent = state.error;
@@ -107,6 +110,7 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
 
   async function draw() {
     drawnFor = currentTheme();
+    paint();
     try {
       await latest(renderSource(source), show);
     } catch (failure) {
@@ -213,7 +217,7 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
   });
 
   if (options.defer && !large) {
-    state.error = "Large diagram deferred to protect corvendex responsiveness.";
+    state.error = "Large diagram deferred to protect Vantor responsiveness.";
     status.textContent = `Estimated nodes: ${estimateDiagramNodes(source)}`;
   } else {
     drawInTheme(root, () => {

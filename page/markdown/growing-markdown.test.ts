@@ -84,6 +84,22 @@ test.each([
   expect(grown?.length).toBe(whole?.length);
 });
 
+test("draws a long diagram from all of its source when that has come", () => {
+  const host = document.createElement("div");
+  const growing = createGrowingMarkdown(host);
+  const source = Array.from({ length: 400 }, (_line, at) => `  A${at} --> B${at}`).join("\n");
+  const text = `# Flow\n\n\`\`\`mermaid\nflowchart TD\n${source}\n\`\`\`\n`;
+  for (let end = 0; end < text.length; end += 500) {
+    growing.update(text.slice(0, end));
+    while (growing.step());
+    expect(host.querySelector(".diagram-host")).toBeNull();
+  }
+  growing.update(text);
+  growing.finish();
+  expect(host.querySelectorAll(".diagram-host")).toHaveLength(1);
+  expect(host.querySelector("pre")).toBeNull();
+});
+
 test("copies the code that a button stands beside, also when a list has grown around it", () => {
   const host = document.createElement("div");
   const copied: string[] = [];

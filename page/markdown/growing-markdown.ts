@@ -1,5 +1,5 @@
 import { type DiagramMarkdownHooks, segmentNode } from "./diagram-markdown";
-import { type DiagramSegment, splitBelowHeading } from "./diagram-source";
+import { type DiagramSegment, opensDiagram, splitBelowHeading } from "./diagram-source";
 import { createLongBlock, type LongBlock } from "./long-block";
 import { type MarkdownBlock, readBlocks } from "./markdown-blocks";
 import { PROSE_MARKDOWN_CLASS, renderProse } from "./prose";
@@ -119,7 +119,10 @@ export function createGrowingMarkdown(host: HTMLElement, hooks: GrowingMarkdownH
       endBlocks();
       return block.start;
     }
-    const canSplit = SPLITTABLE.includes(block.type) && lines.length >= PIECE_LENGTH;
+    const [opening = ""] = lines.slice(block.start).split("\n", 1);
+    // A diagram is drawn when its end has come, and then from all of its source.
+    const canSplit =
+      SPLITTABLE.includes(block.type) && lines.length >= PIECE_LENGTH && !opensDiagram(opening);
     const end = canSplit ? endOfRows(block, lines) : 0;
     if (!isRest && end === 0) return 0;
     draw(lines);
