@@ -5,7 +5,7 @@ const TEXT_FIELDS = `textarea, input:not(${NOT_TYPED.map((type) => `[type=${type
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-/** What the Edit menu does where text is typed outside the editors. */
+/** What the Edit menu does where text is typed or selected outside the editors. */
 export interface FieldEditing {
   /** By action, and only those that are possible now. */
   enabled: Partial<Record<string, boolean>>;
@@ -13,11 +13,14 @@ export interface FieldEditing {
   run(action: string): unknown;
 }
 
-/** Nothing for an element that takes no text, and for the text of an editor. */
+/** Nothing for the text of an editor, and where neither text is typed nor any is selected. */
 export function fieldEditing(element: HTMLElement | undefined): FieldEditing | undefined {
-  if (!element?.matches(TEXT_FIELDS)) return undefined;
-  const field = element as Field;
-  return field.matches(".xterm-helper-textarea") ? terminalEditing(field) : textEditing(field);
+  if (element?.matches(".xterm-helper-textarea")) return terminalEditing(element as Field);
+  if (element?.matches(TEXT_FIELDS)) return textEditing(element as Field);
+  const selection = getSelection();
+  const isInEditor = selection?.anchorNode?.parentElement?.closest(".cm-editor") != null;
+  if (!selection || selection.isCollapsed || isInEditor) return undefined;
+  return { enabled: { copy: true }, run: () => document.execCommand("copy") };
 }
 
 function textEditing(field: Field): FieldEditing {
