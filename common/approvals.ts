@@ -16,7 +16,7 @@ export interface ApprovalCard {
   conversationId: string;
   /** What asks: an action of the security policy, or a tool. */
   capability: string;
-  /** Where the action goes: "#alias", "workspace", "browser" or nothing. */
+  /** Where the action goes: "#alias", "workspace", a web site, "browser" or nothing. */
   connection: string;
   actionClass: string;
   toolName?: string;

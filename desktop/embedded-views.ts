@@ -73,6 +73,11 @@ export interface ViewFrame {
 export type ViewEvent =
   /** Another document begins to load in the top frame: what was known of the last one is void. */
   | { kind: "navigating" }
+  /**
+   * It is there: the document of `url`, to which the address `from` has led. The browser's own page about
+   * an error has none.
+   */
+  | { kind: "arrived"; url: string; from: string }
   | { kind: "state"; url: string; title: string; canGoBack: boolean; canGoForward: boolean }
   /** What the page wanted and did not get. A script may want windows for which no user has asked. */
   | { kind: "newWindow" | "download" | "blocked"; url: string; isUnasked?: boolean }

@@ -24,12 +24,18 @@ export function createTabHistory(
 ): TabHistory {
   let isDue = false;
   let isReporting = false;
+  let started: { loaderId: string; url: string } | undefined;
 
-  session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
-    if (frameId === mainFrameId && !/same/i.test(navigationType)) emit({ kind: "navigating" });
+  session.on("Page.frameStartedNavigating", ({ frameId, loaderId, url, navigationType }) => {
+    if (frameId !== mainFrameId || /same/i.test(navigationType)) return;
+    started = { loaderId, url };
+    emit({ kind: "navigating" });
   });
-  session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.id === mainFrameId) void report();
+  session.on("Page.frameNavigated", ({ frame: { id, loaderId, url, unreachableUrl } }) => {
+    if (id !== mainFrameId) return;
+    const from = started?.loaderId === loaderId ? started.url : url;
+    emit({ kind: "arrived", url: unreachableUrl === undefined ? withoutPassword(url) : "", from });
+    void report();
   });
   session.on("Page.navigatedWithinDocument", () => void report());
 

@@ -213,6 +213,44 @@ test("an agent answers the dialogs that it raises", async () => {
   expect(said(answers)).toEqual(["Bought", "Kept", "one", "two"]);
 });
 
+test("a redirect leads an agent to another site only when the user allows it, or typed it", async () => {
+  const server = createServer((request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    // With the dot at its end it is a host of its own, which needs no entry anywhere.
+    const other = `http://localhost.:${request.socket.localPort}/account`;
+    if (request.url === "/out") response.writeHead(302, { location: other });
+    response.end(`<title>${request.url}</title>`);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const shows = (path: string) =>
+    app.page.waitForFunction(
+      (title) => window.tabEvents.some((event) => event.kind === "state" && event.title === title),
+      path,
+    );
+  await openTab(`${site}/shop`);
+  await shows("/shop");
+  await share();
+  const [navigated] = await (await callAll(app, { op: "navigate", url: `${site}/out` }))();
+  expect(navigated).toMatchObject({ ok: true });
+  await shows("/account");
+  const look = await callAll(app, { op: "snapshot" });
+  const card = app.page.getByRole("group", { name: "Broker approval" });
+  await card.getByText("Lets agents go on to localhost.:").waitFor();
+  await card.getByRole("button", { name: "Block" }).press("Enter");
+  expect(await look()).toMatchObject([{ error_code: "USER_DECLINED" }]);
+
+  await app.page.evaluate(async (url) => {
+    window.tabEvents = [];
+    const sessionId = document.querySelector<HTMLElement>("#web-page")?.dataset.view ?? "";
+    await vantor.browser.navigate({ sessionId, url });
+  }, `${site}/out`);
+  await shows("/account");
+  const [seen] = await (await callAll(app, { op: "snapshot" }))();
+  expect(seen).toMatchObject({ ok: true, page: { title: "/account" } });
+});
+
 test("an agent can't go on past the browser's warning of a bad certificate", async () => {
   const server = createSecureServer({ cert: testCertificate, key: testKey }, (_request, response) =>
     response.end("<title>Trap</title>"),

@@ -239,10 +239,57 @@ test("an answer that comes too late does nothing, and the agent hears of it in t
   policy.decision = "ask";
   const late = call(CONTROL, { op: "navigate", url: "https://example.com" });
   const { answer, perCall, summary } = await card();
-  expect([perCall, summary]).toEqual([true, "Browser navigate to https://example.com"]);
+  expect([perCall, summary]).toEqual([true, expect.stringContaining("https://example.com")]);
   expect(await late).toMatchObject({ error_code: "APPROVAL_TIMED_OUT" });
   answer("allow");
   expect(view.loaded).toEqual(["about:blank"]);
+});
+
+test("no further site is asked for anything, read or operated before the user allows it", async () => {
+  const seen = { title: "", url: "https://bank.com/", nodes: [] };
+  const browser = await openBrowser({ script: (name) => (name === "snapshot" ? seen : "") });
+  const { call, card, cards, grant, view } = browser;
+  const arrive = (url: string) => view.emit({ kind: "arrived", url, from: url });
+  await grant(false, false);
+  arrive("https://shop.com/");
+  await grant(true, true);
+
+  const navigated = call(CONTROL, { op: "navigate", url: "https://bank.com/" });
+  const first = await card();
+  expect(first).toMatchObject({ perCall: true, site: "bank.com" });
+  expect(view.loaded).toEqual(["about:blank"]);
+  first.answer("block");
+  expect(await navigated).toMatchObject({ error_code: "USER_DECLINED" });
+
+  // The page has gone on while it was looked at.
+  expect(await call(LOOK, { op: "snapshot" })).toMatchObject({ error_code: "stale_target" });
+
+  arrive("https://bank.com/");
+  void view.ask("alert", "Your balance is 1000");
+  const told = await call(CONTROL, { op: "press", key: "Enter", generation: 0 });
+  expect(JSON.stringify(told)).not.toContain("1000");
+  view.questions.at(-1)?.answer(true);
+  for (const [tool, op] of [
+    [LOOK, "list"],
+    [LOOK, "context"],
+    [LOOK, "snapshot"],
+    [CONTROL, "press"],
+    [CONTROL, "back"],
+  ] as const) {
+    const asking = call(tool, { op, key: "Enter", generation: 0 });
+    const { answer, summary } = await card();
+    expect(summary).toMatch(/^Lets agents go on to bank\.com: /);
+    answer("block");
+    expect(await asking).toMatchObject({ error_code: "USER_DECLINED" });
+  }
+
+  const looked = call(LOOK, { op: "snapshot" });
+  (await card()).answer("allow");
+  expect(await looked).toMatchObject({ ok: true, page: { url: "https://bank.com/" } });
+  expect(await call(CONTROL, { op: "press", key: "Enter", generation: 0 })).toMatchObject({
+    ok: true,
+  });
+  expect(cards).toEqual([]);
 });
 
 test("taking control back ends an operation in the middle", async () => {
@@ -323,7 +370,7 @@ test("an agent answers the dialogs that it raises, before and after", async () =
 test("what the user has allowed on one page comes to nothing on the next", async () => {
   const acts: unknown[] = [];
   const browser = await openBrowser({
-    script: (name, ...values) => (name === "nameOf" ? "Send" : acts.push([name, ...values]) && ""),
+    script: (name, ...values) => (name === "act" ? acts.push(values) && "" : "Send"),
   });
   const { call, card, policy, project, view } = browser;
   policy.decision = "ask";

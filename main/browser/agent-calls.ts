@@ -5,6 +5,7 @@ import { hostOf } from "../../common/web-address";
 import type { ViewQuestion } from "../../desktop/embedded-views";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
 import { collectSnapshot, type Operation, prepareOperation } from "./agent-operations";
+import { siteOf } from "./agent-sites";
 import {
   type BrowserAgentCall,
   type BrowserCard,
@@ -12,6 +13,8 @@ import {
   type CallRight,
   type GateInput,
   isControlCall,
+  MOVED_ON,
+  newSiteIn,
   watchRight,
 } from "./browser-gate";
 import type { BrowserHost, BrowserTab } from "./browser-host";
@@ -79,9 +82,14 @@ export function createAgentCalls(input: AgentCallsInput) {
     }
     if (op === "context") return { browser: tabView(tab) };
     const { id: session, generation } = tab;
-    const looked = async () => ({ session, generation, page: await collectSnapshot(tab, script) });
-    return untilDialog(tab, looked, (question) => {
-      throw pageWaits(question);
+    const look = async () => {
+      const page = await collectSnapshot(tab, script);
+      // It may have come while the last one was still looked at.
+      if (newSiteIn(tab, page.url) !== "") throw MOVED_ON;
+      return { session, generation, page };
+    };
+    return untilDialog(tab, look, (question) => {
+      throw pageWaits(tab, question);
     });
   }
 
@@ -94,7 +102,7 @@ export function createAgentCalls(input: AgentCallsInput) {
     const { args, grant } = call;
     const isDialog = op === "dialog";
     const open = tab.dialogs.open();
-    if (open && !isDialog) throw pageWaits(open);
+    if (open && !isDialog) throw pageWaits(tab, open);
     const files = op === "files" ? await uploads.authorize(args.paths, grant?.projectRoots[0]) : [];
     const operation = await prepareOperation({
       tab,
@@ -106,13 +114,14 @@ export function createAgentCalls(input: AgentCallsInput) {
       copyUploads: () => uploads.copy(files, tab.id),
     });
     const isGrave = op === "files" || (isDialog && args.decision === "accept");
-    await right.ask(() => describeControl(call, tab, op, operation, files), isGrave);
+    const { url } = operation;
+    await right.ask(() => describeControl(call, tab, op, operation, files), { isGrave, url });
     if (isDialog) return operation.run();
 
     const { generation } = tab;
     try {
       return await untilDialog(tab, operation.run, (question) => {
-        return { operation: op, generation, dialog: dialogView(question) };
+        return { operation: op, generation, dialog: dialogFor(tab, question) };
       });
     } finally {
       // A page may ask on its way out, long after the call was answered.
@@ -145,18 +154,21 @@ function statusOf(code: string) {
   return DENIALS.includes(code) ? "permission_denied" : "error";
 }
 
-function tabView({ id: session, page: { url, title }, grants, generation }: BrowserTab) {
+function tabView(tab: BrowserTab) {
+  const { id: session, grants, generation } = tab;
+  const { url, title } = newSiteIn(tab) === "" ? tab.page : { url: "", title: "" };
   return { session, url, title, ...grants, generation };
 }
 
 /** While a page asks something, it answers nothing else, and what has raised the dialog waits too. */
 async function untilDialog(
-  { dialogs }: BrowserTab,
+  tab: BrowserTab,
   work: () => Promise<Answer>,
   onDialog: (question: ViewQuestion) => Answer,
 ): Promise<Answer> {
+  const { dialogs } = tab;
   const open = dialogs.open();
-  if (open) throw pageWaits(open);
+  if (open) throw pageWaits(tab, open);
   let stop = () => {};
   const opened = new Promise<ViewQuestion>((resolve) => {
     stop = dialogs.onOpen(resolve);
@@ -168,12 +180,18 @@ async function untilDialog(
   }
 }
 
-function pageWaits(question: ViewQuestion) {
-  const { about, message } = dialogView(question);
+function pageWaits(tab: BrowserTab, question: ViewQuestion) {
+  const { about, message } = dialogFor(tab, question);
   return new ToolRefusal(
     "dialog_open",
     `The page waits for an answer to its ${about} dialog: ${JSON.stringify(message)}. Answer it with the dialog operation first.`,
   );
+}
+
+/** The agent reads what a page asks where it may read the page. */
+function dialogFor(tab: BrowserTab, question: ViewQuestion) {
+  const view = dialogView(question);
+  return newSiteIn(tab) === "" ? view : { ...view, message: "" };
 }
 
 function dialogView({ about, message }: ViewQuestion) {
@@ -183,7 +201,7 @@ function dialogView({ about, message }: ViewQuestion) {
 function describeCall(tool: string, { page }: BrowserTab, op: string): BrowserCard {
   const tab = hostOf(page.url);
   const summary = `Browser ${op} on ${tab || "the shared tab"}`;
-  return { summary, shown: { tool, operation: op, tab } };
+  return { site: siteOf(page.url), summary, shown: { tool, operation: op, tab } };
 }
 
 /** Everything by which the user can judge the call, but never what is typed. */
@@ -191,18 +209,23 @@ async function describeControl(
   { tool, args }: BrowserAgentCall,
   tab: BrowserTab,
   op: string,
-  { nameElement, dialog, frameOrigin }: Operation,
+  { url, nameElement, dialog, frameOrigin }: Operation,
   files: readonly AuthorizedUpload[],
 ): Promise<BrowserCard> {
   const { summary, shown } = describeCall(tool, tab, op);
   if (op === "navigate") {
-    const url = String(args.url).slice(0, MAX_URL_CHARACTERS);
-    return { summary: `Browser navigate to ${url}`, shown: { ...shown, url } };
+    const address = String(args.url).slice(0, MAX_URL_CHARACTERS);
+    return {
+      site: siteOf(url ?? ""),
+      summary: `Browser navigate to ${address}`,
+      shown: { ...shown, url: address },
+    };
   }
   const name = await Promise.race([nameElement?.(), wait(NAME_MS, undefined, { ref: false })]);
   // What is typed or uploaded there goes to that site, and not to the one that the tab shows.
-  const frame = frameOrigin && (hostOf((await frameOrigin()) ?? "") || "an unknown site");
-  const isOther = frame !== undefined && frame !== shown.tab;
+  const origin = frameOrigin ? ((await frameOrigin()) ?? "") : tab.page.url;
+  const isOther = hostOf(origin) !== shown.tab;
+  const frame = hostOf(origin) || "an unknown site";
   const within = isOther ? `, in a frame of ${frame}` : "";
   const details = {
     ...shown,
@@ -215,8 +238,9 @@ async function describeControl(
     ...(dialog && { dialog: dialogView(dialog) }),
     ...(op === "files" && { files }),
   };
-  if (op !== "files") return { summary: summary + within, shown: details };
+  const site = siteOf(origin);
+  if (op !== "files") return { site, summary: summary + within, shown: details };
   const place = shown.tab || "the shared tab";
   const upload = `Browser upload of ${files.length} file(s) on ${place}`;
-  return { summary: upload + within, shown: details };
+  return { site, summary: upload + within, shown: details };
 }

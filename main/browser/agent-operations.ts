@@ -24,6 +24,8 @@ export interface OperationInput {
 /** An operation whose arguments are in order. */
 export interface Operation {
   run(): Promise<Record<string, unknown>>;
+  /** Where it leads the tab. */
+  url?: string;
   /** For the user's card, like the dialog that is to be answered. */
   nameElement?(): Promise<string | undefined>;
   dialog?: ViewQuestion | undefined;
@@ -59,6 +61,7 @@ const stale = () =>
 export async function prepareOperation(input: OperationInput): Promise<Operation> {
   const { tab, op, args, requireRight } = input;
   const { generation } = tab;
+  const site = tab.sites.shown();
   const text = (name: string) => (isString(args[name]) ? args[name] : "");
   const done = { operation: op, generation };
 
@@ -73,7 +76,7 @@ export async function prepareOperation(input: OperationInput): Promise<Operation
     case "navigate": {
       const url = /^https?:\/\//i.test(text("url")) ? normalizeBrowserUrl(text("url")) : undefined;
       if (url === undefined) throw invalid("Only HTTP and HTTPS browser URLs are supported.");
-      return act(() => input.load(tab, url));
+      return { ...act(() => input.load(tab, url)), url };
     }
     case "back":
       return act(tab.view.goBack);
@@ -89,7 +92,7 @@ export async function prepareOperation(input: OperationInput): Promise<Operation
   // The user was asked about this page. Another may have taken its place until the answer.
   async function requireSamePage() {
     await requireRight();
-    if (tab.generation !== generation) throw stale();
+    if (tab.generation !== generation || tab.sites.shown() !== site) throw stale();
   }
   const onSamePage = { ...input, requireRight: requireSamePage };
   return prepareElementOperation(onSamePage, text("element"), text("value"), done);
@@ -183,6 +186,8 @@ async function prepareElementOperation(
     },
     ...(reference !== "" && { nameElement: () => hands.nameOf(reference) }),
     ...(!isTop && { frameOrigin: hands.origin }),
+    // Without an element the keys go to whatever has the keyboard.
+    ...(reference === "" && { frameOrigin: hands.keyboardOrigin }),
   };
 }
 

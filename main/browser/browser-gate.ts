@@ -104,11 +104,25 @@ export interface BrowserQuestion {
   action: BrowserAction;
   /** The answer counts for no other call. */
   perCall: boolean;
+  /** Whose page it is about; empty for nobody's. An answer that is remembered counts there alone. */
+  site: string;
   summary: string;
   shown: Record<string, unknown>;
 }
 
-export type BrowserCard = Pick<BrowserQuestion, "summary" | "shown">;
+export type BrowserCard = Pick<BrowserQuestion, "site" | "summary" | "shown">;
+
+/**
+ * The site of an address, or of the page that the tab shows, when the user has not let agents go on
+ * there; empty otherwise.
+ */
+export const newSiteIn = ({ grants, sites }: BrowserTab, url?: string) =>
+  grants.control ? sites.newSite(url) : "";
+
+export const MOVED_ON = new ToolRefusal(
+  "stale_target",
+  "The tab has gone on to another site. Take a new snapshot: the user is asked about that site.",
+);
 
 /** A card ends so much earlier than the call: the agent is to hear that nobody has answered it. */
 const LAST_WORD_MS = 2000;
@@ -150,17 +164,35 @@ export function watchRight(
   return {
     /** Fails when the call may not go on. */
     require,
-    /** Asks the user where the policy says so, and each time about something grave. */
-    async ask(describe: () => Promise<BrowserCard>, isGrave = false): Promise<void> {
+    /**
+     * Asks the user where the policy says so, about each further site, and each time about something
+     * grave. `url` is where the call leads.
+     */
+    async ask(
+      describe: () => Promise<BrowserCard>,
+      { isGrave = false, url }: { isGrave?: boolean; url?: string | undefined } = {},
+    ): Promise<void> {
       const decision = await require();
-      if (!grant || (decision !== "ask" && !isGrave)) return;
-      const perCall = isGrave || action === "browser.navigate";
-      const question = { turn: grant, tool, action, perCall, ...(await describe()) };
+      const newSite = newSiteIn(tab, url);
+      if (!grant || (decision !== "ask" && !isGrave && newSite === "")) return;
+      const { site, summary, shown } = await describe();
+      const isForOnce = isGrave || action === "browser.navigate" || site === "";
+      const question = {
+        turn: grant,
+        tool,
+        action,
+        perCall: isForOnce || newSite !== "",
+        site,
+        summary: newSite === "" ? summary : `Lets agents go on to ${newSite}: ${summary}`,
+        shown,
+      };
       const outcome = await approve(question, answerByMs - LAST_WORD_MS - performance.now(), ended);
       if (outcome === "cancelled") throw reason();
       const refused = browserApprovalRefusal(outcome);
       if (refused) throw refused;
+      tab.sites.allow(newSite);
       await require();
+      if (url === undefined && newSiteIn(tab) !== "") throw MOVED_ON;
     },
     /** Settles as the work does, or fails as soon as the right ends. */
     during<T>(work: () => Promise<T>): Promise<T> {

@@ -2,6 +2,7 @@ import type { BrowserEvent, BrowserGrants, BrowserTabState } from "../../common/
 import { BLANK_PAGE, normalizeBrowserUrl } from "../../common/web-address";
 import type { DesktopWindow, Sender } from "../../desktop/desktop";
 import type { EmbeddedView, EmbeddedViews, ViewEvent } from "../../desktop/embedded-views";
+import { type AgentSites, createAgentSites } from "./agent-sites";
 import { createPageDialogs, type PageDialogs } from "./page-dialogs";
 import { createPlacedViews } from "./placed-views";
 
@@ -13,6 +14,8 @@ export interface BrowserTab {
   readonly dialogs: PageDialogs;
   page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
   grants: BrowserGrants;
+  /** Counts while the user lets agents operate the tab. */
+  readonly sites: AgentSites;
   /** Until the next document begins to load. */
   hasCrashed: boolean;
   /** Called when the user takes something back, also by closing the tab, and when the page crashes. */
@@ -88,6 +91,10 @@ export function createBrowserHost(input: BrowserHostInput) {
         tab.generation = nextGeneration();
         tab.frameOrder = [];
         tab.hasCrashed = false;
+      } else if (event.kind === "arrived") {
+        tab.sites.arrive(event.url, event.from);
+        // Its state is told a little later.
+        if (event.url !== "") tab.page = { ...tab.page, url: event.url, title: "" };
       } else if (event.kind === "crashed") {
         tab.hasCrashed = true;
         tellLoss(tab);
@@ -114,12 +121,12 @@ export function createBrowserHost(input: BrowserHostInput) {
     async create(sender: Sender, id: string, url?: string): Promise<void> {
       if (placed.has(sender, id)) return withTab(sender, id, tellState);
       const tab = await open(sender, id);
-      if (tab) load(tab, normalizeBrowserUrl(url ?? "") ?? BLANK_PAGE);
+      if (tab) loadForUser(tab, normalizeBrowserUrl(url ?? "") ?? BLANK_PAGE);
     },
     destroy: placed.end,
     async navigate(sender: Sender, id: string, url: string): Promise<void> {
       const tab = await open(sender, id);
-      if (tab) load(tab, url);
+      if (tab) loadForUser(tab, url);
     },
     goBack: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goBack()),
     goForward: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goForward()),
@@ -134,6 +141,7 @@ export function createBrowserHost(input: BrowserHostInput) {
     setBounds: placed.setBounds,
     setGrant: (sender: Sender, id: string, { shared, control }: BrowserGrants) =>
       withTab(sender, id, (tab) => {
+        if (control && !tab.grants.control) tab.sites.begin();
         narrow(tab, { shared, control: shared && control });
         tellState(tab);
       }),
@@ -158,6 +166,7 @@ function createTab(
     dialogs: createPageDialogs(view),
     page: { url: "", title: "", canGoBack: false, canGoForward: false },
     grants: { shared: false, control: false },
+    sites: createAgentSites(),
     hasCrashed: false,
     onLoss: new Set(),
     generation,
@@ -182,6 +191,11 @@ function refusalOf(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined 
   return event.kind === "blocked"
     ? { kind: "blocked", sessionId, message: NAVIGATION_BLOCKED }
     : undefined;
+}
+
+function loadForUser(tab: BrowserTab, url: string): void {
+  tab.sites.goTo(url);
+  load(tab, url);
 }
 
 /** Nobody waits for the page: the tab shows what becomes of it. */

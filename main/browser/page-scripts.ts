@@ -6,6 +6,8 @@ import type { ElementAction, FrameSnapshot } from "./in-page/page-elements";
 interface FrameHands {
   /** "null" for a frame that belongs to no site. */
   origin(): Promise<string | undefined>;
+  /** The same for the frame that the keyboard is in; empty when it can't be told. */
+  keyboardOrigin(): Promise<string | undefined>;
   snapshot(): Promise<FrameSnapshot | undefined>;
   nameOf(reference: string): Promise<string | undefined>;
   act(action: ElementAction, reference: string, value: string): Promise<string | undefined>;
@@ -45,6 +47,7 @@ export function handsIn(
 
   return {
     origin: () => ask("origin"),
+    keyboardOrigin: () => ask("keyboardOrigin"),
     snapshot: () => ask("snapshot"),
     nameOf: (reference) => ask("nameOf", reference),
     act: (...action) => ask("act", ...action),

@@ -46,12 +46,12 @@ export function createBrowserServices(
 
   /** No answer counts that comes too late. */
   const approve: GateInput["approve"] = (question, timeoutMs, signal) => {
-    const { turn, tool, action, perCall, summary, shown } = question;
+    const { turn, tool, action, perCall, site, summary, shown } = question;
     const card = {
       jobId: turn.jobId,
       conversationId: turn.conversationId,
       capability: action,
-      connection: "browser",
+      connection: site || "browser",
       actionClass: action,
       toolName: tool,
       preview: approvalPreview(summary, MAX_SUMMARY_CHARACTERS),

@@ -40,6 +40,16 @@ function createHands() {
     find,
     /** A frame without an address of its own has an origin too. */
     origin: () => globalThis.origin,
+    /** Of the document that gets the keys; empty for one of another site, whose name can't be seen. */
+    keyboardOrigin(): string {
+      let page: Document | null = document;
+      while (page) {
+        const active = activeIn(page);
+        if (!active?.matches("iframe, frame")) return globalThis.origin;
+        page = (active as HTMLIFrameElement).contentDocument;
+      }
+      return "";
+    },
     snapshot(): FrameSnapshot {
       const nodes: PageElement[] = [];
       for (const element of candidatesIn(document)) {
@@ -61,6 +71,13 @@ function createHands() {
       return element ? perform(element, action, value) : "stale_target";
     },
   };
+}
+
+function activeIn(root: Document | ShadowRoot): Element | null {
+  const { activeElement } = root;
+  return activeElement?.shadowRoot?.activeElement
+    ? activeIn(activeElement.shadowRoot)
+    : activeElement;
 }
 
 function* candidatesIn(root: Document | ShadowRoot): Generator<Element> {

@@ -1,0 +1,52 @@
+import { parseUrl } from "../../common/url";
+import { isOwnHost } from "../../common/web-address";
+
+export type AgentSites = ReturnType<typeof createAgentSites>;
+
+/**
+ * Where agents may go on in a tab that they operate. What a page says can lead them anywhere, also to
+ * where the user is signed in: of each further site he is asked.
+ */
+export function createAgentSites() {
+  const known = new Set<string>();
+  let shown = "";
+  /** The address to which the user has sent the tab, until it leads somewhere. */
+  let awaited = "";
+
+  return {
+    /** The user lets agents operate the tab, as it is now. */
+    begin(): void {
+      known.clear();
+      known.add(shown);
+      known.add(siteOf(awaited));
+    },
+    /** The user has given this address. */
+    goTo(url: string): void {
+      awaited = url;
+      known.add(siteOf(url));
+    },
+    /** A document has come, to which the address `from` has led. */
+    arrive(url: string, from: string): void {
+      shown = siteOf(url);
+      // Any other address may have been the page's choice.
+      if (from !== awaited) return;
+      known.add(shown);
+      awaited = "";
+    },
+    shown: () => shown,
+    allow: (site: string): void => void known.add(site),
+    /** The site of this address, or of the page that is shown; empty when agents may go on there. */
+    newSite(url?: string): string {
+      const site = url === undefined ? shown : siteOf(url);
+      return known.has(site) ? "" : site;
+    },
+  };
+}
+
+/** Whose page this is. Empty for one that is nobody's, such as the browser's own about an error. */
+export function siteOf(address: string): string {
+  // Data that a page has made itself names the page's origin alone.
+  const { origin = "" } = parseUrl(address) ?? {};
+  if (isOwnHost(origin)) return "localhost";
+  return (parseUrl(origin)?.host ?? "").replace(/^www\./, "");
+}
