@@ -61,8 +61,13 @@ interface BrowserOptions {
 
 /** The browser that shows the windows. */
 export const WINDOW_BROWSER = {
-  // The name that taskbars and window lists show.
-  args: ["--class=Vantor"],
+  args: [
+    // The name that taskbars and window lists show.
+    "--class=Vantor",
+    // Nothing listens there. What the page shows comes from here or from this machine, which needs no
+    // proxy, and the browser would ask its makers' servers for news.
+    "--proxy-server=127.0.0.1:9",
+  ],
   disabledFeatures: [
     // Our page comes from a host that exists nowhere. The browser would keep it, and the frame that
     // shows the local memory engine, from reaching this machine. The browser that shows web sites has
