@@ -2,6 +2,9 @@ import type { DocumentPreview } from "../common/documents";
 import type { BrowserSession } from "./browser-connection";
 import type { DesktopWindow } from "./desktop";
 
+/** The world of scripts in each frame that knows what the page has held, and that the page can't reach. */
+export const GUARD_WORLD = "vantor-guard";
+
 /**
  * Documents and web pages within a window's page. Each lies over the page's element with
  * `data-view="ID"` and follows it by itself, below every dialog and menu. It ends with the page that

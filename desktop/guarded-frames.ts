@@ -1,4 +1,5 @@
 import type { BrowserConnection, BrowserSession } from "./browser-connection";
+import { GUARD_WORLD } from "./embedded-views";
 
 /** A frame in a process of its own, which nothing reaches that the page around it is told. */
 export interface GuardedFrame {
@@ -22,8 +23,6 @@ interface GuardedFramesInput<Report> {
   onReport(report: Report, from: GuardedFrame, contextId: number): void;
 }
 
-const WORLD = "vantor-guard";
-
 /**
  * Runs a script before every other one, in a world into which the page's have no way, also where
  * scripts are off. Its function `vantorReport` ends in `onReport`, with the context it ran in.
@@ -38,11 +37,11 @@ export function guardSession<Report>(
   });
   // Else no report would arrive.
   session.tell("Runtime.enable");
-  session.tell("Runtime.addBinding", { name: "vantorReport", executionContextName: WORLD });
+  session.tell("Runtime.addBinding", { name: "vantorReport", executionContextName: GUARD_WORLD });
   session.tell("Page.enable");
   session.tell("Page.addScriptToEvaluateOnNewDocument", {
     source,
-    worldName: WORLD,
+    worldName: GUARD_WORLD,
     runImmediately: true,
   });
 }

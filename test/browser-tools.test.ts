@@ -35,7 +35,9 @@ const SHOP = `<!doctype html><title>Loading</title>
   onload = () => { document.title = "Shop"; };
   open("/advertisement");
   const say = (text) => { document.querySelector("p").textContent = text; };
-  const [name, , photo] = document.querySelectorAll("input");
+  const [name, secret, photo] = document.querySelectorAll("input");
+  // As a click on "Show" does.
+  secret.type = "text";
   onmessage = ({ data, origin }) => say(data + (origin === location.origin ? " here" : " there"));
   name.onkeydown = ({ key, keyCode }) => say(key + " " + keyCode);
   photo.onchange = async () => say(photo.files[0].name + ": " + await photo.files[0].text());
@@ -205,7 +207,7 @@ test("an agent answers the dialogs that it raises", async () => {
     { op: "dialog", decision: "accept", value: "two" },
     { op: "snapshot" },
   );
-  await allow("Browser click on 127.0.0.1", { forAll: true });
+  await allow('"element_name": "Buy"', { forAll: true });
   for (const question of ["Really buy?", "How many?", "value_characters"]) await allow(question);
   const answers = await work();
   expect(answers[0]).toMatchObject({ ok: true, dialog: { message: "Really buy?" } });

@@ -7,6 +7,10 @@ import { asksForNewWindow, linkAt, refuseOtherSchemes } from "./refused-links";
  * shown as a picture: what the browser would draw outside of it has to be told.
  */
 declare function vantorReport(report: string): void;
+declare global {
+  /** Every field that holds a password, or has held one, as far as anybody could notice. */
+  var vantorPasswords: WeakSet<EventTarget> | undefined;
+}
 
 const report = (what: TabReport) => vantorReport(JSON.stringify(what));
 
@@ -117,6 +121,23 @@ addEventListener(
   },
   true,
 );
+
+// A page's "Show" makes ordinary fields of them. The user may read them then, and agents must not.
+const passwords = new WeakSet<EventTarget>();
+globalThis.vantorPasswords = passwords;
+addEventListener(
+  "input",
+  (event) => {
+    const [field] = event.composedPath();
+    if (field instanceof HTMLInputElement && field.type === "password") passwords.add(field);
+  },
+  true,
+);
+new MutationObserver((changes) => {
+  for (const { target, oldValue } of changes) {
+    if (oldValue?.toLowerCase() === "password") passwords.add(target);
+  }
+}).observe(document, { subtree: true, attributeFilter: ["type"], attributeOldValue: true });
 
 const MAX_TOOLTIP = 1000;
 let look = "";

@@ -1,4 +1,4 @@
-import type { ViewFrame } from "../../desktop/embedded-views";
+import { GUARD_WORLD, type ViewFrame } from "../../desktop/embedded-views";
 import { ToolRefusal } from "../workspace-tools/changing-tool";
 import type { ElementAction, FrameSnapshot } from "./in-page/page-elements";
 
@@ -28,7 +28,7 @@ export function handsIn(
   async function evaluate(call: string, values: unknown[], returnByValue = true) {
     try {
       // The same name always leads to the same world, as long as the document lives.
-      const world = { frameId: frame.id, worldName: "vantor-agent" };
+      const world = { frameId: frame.id, worldName: GUARD_WORLD };
       const { executionContextId } = await frame.send("Page.createIsolatedWorld", world);
       // A page that was busy answers late.
       await requireRight();

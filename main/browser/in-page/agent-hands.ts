@@ -1,8 +1,9 @@
+import type {} from "../../../desktop/in-page/tab-guard";
 import type { ElementAction, FrameSnapshot, PageElement } from "./page-elements";
 
 /*
- * What agents see of a page and do to it. This runs in a world of its own, which the page neither
- * sees nor changes, once in each document.
+ * What agents see of a page and do to it. This runs beside the tab's guard, in a world which the page
+ * neither sees nor changes, once in each document.
  */
 
 const MAX_ELEMENTS = 500;
@@ -11,6 +12,7 @@ const CANDIDATES = [
   "[role], [contenteditable], [tabindex], [aria-modal=true]",
 ].join();
 const SENSITIVE = /token|secret|pass|api.?key|credential|session|auth/i;
+const passwords = globalThis.vantorPasswords ?? new WeakSet();
 const NATIVE = ["A", "BUTTON", "INPUT", "TEXTAREA", "SELECT", "SUMMARY"];
 
 type Field = HTMLInputElement & HTMLTextAreaElement & HTMLSelectElement;
@@ -63,7 +65,7 @@ function createHands() {
     nameOf(reference: string): string {
       const element = find(reference);
       if (!element) return "";
-      return nameOf(element) || (isField(element) || isEditable(element) ? "" : textOf(element));
+      return nameOf(element) || inscriptionOf(element);
     },
     /** Answers why it could not be done, or nothing. */
     act(action: ElementAction, reference: string, value: string): string {
@@ -120,7 +122,8 @@ function describe(element: Element): Omit<PageElement, "ref"> {
 }
 
 function isSensitive(element: Element) {
-  if (typeOf(element) === "password") return true;
+  if (typeOf(element) === "password") passwords.add(element);
+  if (passwords.has(element)) return true;
   const names = ["name", "id", "autocomplete"].map((name) => element.getAttribute(name) ?? "");
   return SENSITIVE.test(names.join(" "));
 }
@@ -138,6 +141,17 @@ function nameOf(element: Element): string {
 
 // biome-ignore lint/performance/useDomNodeTextContent: agents see what the user sees
 const textOf = (element: Element) => ((element as HTMLElement).innerText ?? "").trim();
+
+/** What the user reads on it, unless somebody has entered it. */
+function inscriptionOf(element: Element): string {
+  if (element.matches("input:is([type=button],[type=submit],[type=reset],[type=image])")) {
+    const { value, alt, type } = element as HTMLInputElement;
+    return value || alt || type;
+  }
+  const isEntered = element.matches("input, textarea, select") || isEditable(element);
+  return isEntered ? "" : textOf(element);
+}
+
 const isField = (element: Element) => typeof (element as Field).value === "string";
 const isEditable = (element: Element) => (element as HTMLElement).isContentEditable === true;
 
