@@ -7,6 +7,8 @@ export interface WorkspaceServerEnvironment {
   VANTOR_WORKSPACE_ROOTS?: string;
   /** A JSON list of folders whose files can be read, and that no search goes through. */
   VANTOR_WORKSPACE_READABLE?: string;
+  /** A JSON list of folders from which files can be named too, when they may be read. */
+  VANTOR_WORKSPACE_NAMED_FROM?: string;
   /** A JSON list of the user's protected path patterns. Left out while the safeguard is off. */
   VANTOR_WORKSPACE_SAFEGUARD?: string;
   /** `MoveContext` as JSON. */

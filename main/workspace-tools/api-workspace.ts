@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { ProjectCapability } from "../../common/project-access";
-import { sharedPlaces, vantorRootFor } from "../agent/documents/vantor-folder";
+import { sharedPlaces } from "../agent/documents/vantor-folder";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
 import type { TurnProjectAccess } from "../agent/turns/provider-permissions";
 import type { Services } from "../services";
@@ -53,11 +53,10 @@ export function createApiWorkspaces({
 
     const first = await authorize();
     if (!first.allowed) return null;
-    const { own: documents, readable } = sharedPlaces(userDataRoot, projectPath);
-    // The model names its documents from the folder that they all lie in.
-    const tree = vantorRootFor(userDataRoot);
+    const { root: tree, own: documents, readable } = sharedPlaces(userDataRoot, projectPath);
     const attachments = readOnlyRoots.length > 0 ? [join(userDataRoot, "attachments")] : [];
     const places = {
+      // The model names its documents from the tree on, which is closed but for them.
       writableRoots: [projectPath, tree, ...documents],
       readOnlyRoots: [tree, ...readOnlyRoots, ...attachments],
     };

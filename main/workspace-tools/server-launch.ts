@@ -22,6 +22,7 @@ export function workspaceAcpServers(options: WorkspaceServerOptions): McpServerS
 function toolVariables(
   {
     readable,
+    namedFrom,
     protectedPatterns,
     move,
     externalWrite,
@@ -34,6 +35,7 @@ function toolVariables(
   return {
     VANTOR_WORKSPACE_ROOTS: JSON.stringify(roots),
     ...(readable && { VANTOR_WORKSPACE_READABLE: JSON.stringify(readable) }),
+    ...(namedFrom && { VANTOR_WORKSPACE_NAMED_FROM: JSON.stringify(namedFrom) }),
     ...(protectedPatterns && { VANTOR_WORKSPACE_SAFEGUARD: JSON.stringify(protectedPatterns) }),
     ...(move && move.writableRoots.length > 0 && { VANTOR_WORKSPACE_MOVE: JSON.stringify(move) }),
     ...(externalWrite && { VANTOR_WORKSPACE_EXTERNAL_WRITE: JSON.stringify(externalWrite) }),

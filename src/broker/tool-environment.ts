@@ -18,6 +18,8 @@ export interface ToolEnvironment {
   roots: string[];
   /** Beside the roots: their files can be read, and no search goes through them. */
   readable?: string[];
+  /** Files can be named from these folders too, when they may be read. */
+  namedFrom?: string[];
   /** The user's protected paths; nothing while the safeguard is off. */
   protectedPatterns?: string[];
   /** Answers the memory and git tools, and those that change files. */
@@ -36,6 +38,7 @@ export function readToolEnvironment(env: WorkspaceServerEnvironment): ToolEnviro
   return {
     roots: textsOf(env.VANTOR_WORKSPACE_ROOTS),
     readable: textsOf(env.VANTOR_WORKSPACE_READABLE),
+    namedFrom: textsOf(env.VANTOR_WORKSPACE_NAMED_FROM),
     protectedPatterns: env.VANTOR_WORKSPACE_SAFEGUARD
       ? textsOf(env.VANTOR_WORKSPACE_SAFEGUARD)
       : undefined,

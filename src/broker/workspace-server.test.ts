@@ -322,8 +322,11 @@ test("a folder that is only readable is in no search", async () => {
   const { call } = open({
     VANTOR_WORKSPACE_ROOTS: JSON.stringify([project]),
     VANTOR_WORKSPACE_READABLE: JSON.stringify([skills]),
+    VANTOR_WORKSPACE_NAMED_FROM: JSON.stringify([folder]),
   });
+  writeFileSync(join(folder, "closed.md"), "Count on");
   expect(await call("workspace_search", { query: "Count" })).toMatchObject({ count: 1 });
-  const path = join(skills ?? "", "a.md");
-  expect(await call("workspace_read_file", { path })).toMatchObject({ text: "Count on" });
+  const read = async (path: string) => (await call("workspace_read_file", { path })).ok;
+  expect([await read(join(skills ?? "", "a.md")), await read("skills/a.md")]).toEqual([true, true]);
+  expect(await read("closed.md")).toBe(false);
 });

@@ -29,12 +29,12 @@ const SERVER = {
 
 /** Vantor's tools as a server of the Model Context Protocol, one line for each message. */
 export function createWorkspaceServer(environment: ToolEnvironment) {
-  const { roots, readable = [], protectedPatterns } = environment;
+  const { roots, readable = [], namedFrom, protectedPatterns } = environment;
 
   const look = (name: string, args: Record<string, unknown>, within: readonly string[]) =>
     protectedPatterns
-      ? executeSafeguardedTool(name, args, within, protectedPatterns)
-      : executeWorkspaceTool(name, args, within);
+      ? executeSafeguardedTool(name, args, within, protectedPatterns, namedFrom)
+      : executeWorkspaceTool(name, args, within, namedFrom);
 
   /** Nothing for a name that is no tool. One that the turn is not offered says so itself. */
   function call(name: unknown, args: Record<string, unknown>): Promise<ToolPayload> | undefined {

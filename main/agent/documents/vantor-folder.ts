@@ -33,6 +33,8 @@ export function projectDocuments(vantorRoot: string, projectPath: string): strin
 
 /** What the agents of one project reach outside of it. */
 interface SharedPlaces {
+  /** From which agents name the documents. It is not open to them itself. */
+  root: string;
   /** To read and write: a folder and a file. */
   own: string[];
   /** Folders whose files can be read one by one. */
@@ -44,6 +46,7 @@ export function sharedPlaces(userDataRoot: string, projectPath: string): SharedP
   // An agent could have put a link there which leads to what another project keeps.
   const isReal = (path: string) => canonicalExistingOrLexical(path, HOST_PATH_STYLE) === path;
   return {
+    root,
     own: projectDocuments(root, projectPath).filter(isReal),
     readable: [skillsFolder(userDataRoot), ...[join(root, "plans")].filter(isReal)],
   };

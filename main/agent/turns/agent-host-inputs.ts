@@ -95,6 +95,8 @@ export interface WorkspaceServerOptions {
   roots: string[];
   /** Beside the roots: their files can be read, and no search goes through them. */
   readable?: string[];
+  /** Files can be named from these folders too, when they may be read. */
+  namedFrom?: string[];
   /** The user's protected paths; left out while the safeguard is off. */
   protectedPatterns?: string[];
   scriptPath: string;

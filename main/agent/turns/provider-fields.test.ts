@@ -112,7 +112,8 @@ test("an agent reads Knowledge folders and skills, and writes to neither", async
 test("a Codex turn that only asks gets tools that only read", async () => {
   const { turn, server, web } = await handOver("openai-chatgpt", "ask");
   expect(server).toMatchObject({ browser: { control: false } });
-  expect(Object.keys(server ?? {}).sort()).toEqual(["browser", "readable", "roots", "scriptPath"]);
+  const options = ["browser", "namedFrom", "readable", "roots", "scriptPath"];
+  expect(Object.keys(server ?? {}).sort()).toEqual(options);
   expect(turn).toMatchObject({
     permission: { readAllowed: true, writeAllowed: false, extraRoots: ["/tree"] },
     subagentsAllowed: false,

@@ -33,7 +33,7 @@ export function workspaceServers(
   if (!workspaceServer || !project || !readAllowed) return [];
   const { conversationId, mode, signal } = turn;
   const execute = mode === "execute";
-  const { own, readable } = sharedPlaces(userDataRoot, project.path);
+  const { root, own, readable } = sharedPlaces(userDataRoot, project.path);
   const ownRoots = uniqueRoots([project.path], own);
   const mayWrite = execute && editAllowed && access?.writeAllowed === true;
 
@@ -61,6 +61,7 @@ export function workspaceServers(
   const options: WorkspaceServerOptions = {
     roots,
     readable,
+    namedFrom: [root],
     scriptPath: workspaceServer.scriptPath,
   };
   if (prepared.protectedPatterns) options.protectedPatterns = prepared.protectedPatterns;
