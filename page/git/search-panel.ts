@@ -158,16 +158,24 @@ export function mountSearch(hooks: SearchHooks) {
       el("span", { className: "search-line" }, String(hit.line)),
       el(
         "span",
-        { className: "truncate" },
+        { className: "search-text" },
         el(
           "span",
-          { className: "search-before cut-start truncate" },
-          el("bdi", { dir: "ltr" }, showDirectionControls(words)),
+          { className: "search-before" },
+          el(
+            "span",
+            { className: "cut-start truncate" },
+            el("bdi", { dir: "ltr" }, showDirectionControls(words)),
+          ),
         ),
-        // At its end the blank would change sides.
-        before.slice(words.length),
-        el("mark", { className: "search-found" }, showDirectionControls(found)),
-        showDirectionControls(after),
+        el(
+          "span",
+          { className: "search-match truncate" },
+          // At the end of the part before it the blank would change sides.
+          before.slice(words.length),
+          el("mark", { className: "search-found" }, showDirectionControls(found)),
+          showDirectionControls(after),
+        ),
       ),
     );
   }
