@@ -27,7 +27,6 @@ const UNSUPPORTED_EXTENSIONS = [
   "mpg",
   "mpeg",
   "m2ts",
-  "mts",
   "3gp",
   "wma",
   "aiff",

@@ -211,7 +211,7 @@ test("search shows the newest answer, grouped by file, and opens a hit at its li
   );
   const found = page.locator(".search-found >> text=word");
   await expect
-    .poll(() => found.evaluate((mark) => mark.parentElement?.textContent))
+    .poll(() => found.evaluate((mark) => mark.closest(".search-text")?.textContent))
     .toBe("…e before before word after");
   await page.click(".search-hit >> nth=1");
   await expect.poll(() => told("reveal")).toEqual([["reveal", 8, 0]]);

@@ -175,6 +175,14 @@ test("problems of servers and tasks stand in one list, which keeps the keyboard"
     .toEqual(["show problems", "open a,src/main.c,main.c", "reveal 4,2"]);
   await says("a", "x.ts");
   await expect.poll(problems).toEqual(["odd"]);
+
+  for (const [message, shown] of [
+    ["Document is too large for the language server", undefined],
+    ["Failed at /home/ann/.npm/server.js", "Language server failed"],
+  ]) {
+    await push("vantor:lsp:status", { state: "error", message, slot: "typescript" });
+    await expect.poll(() => text("#lsp-status")).toBe(shown ?? message);
+  }
 });
 
 test("forgets the names in opened files when asked, and leaves the keyboard where it was", async () => {

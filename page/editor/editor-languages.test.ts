@@ -7,12 +7,13 @@ import { languageExtension, languageFor } from "./editor-languages";
 test.each([
   ["App.TSX", "typescript"],
   ["types.d.ts", "typescript"],
+  ["module.mts", "typescript"],
+  ["module.cts", "typescript"],
   ["view.jsx", "javascript"],
   ["server.cjs", "javascript"],
   ["package.json", "json"],
   ["Notes.MarkDown", "markdown"],
   ["index.htm", "html"],
-  ["module.mts", undefined],
   ["Makefile", undefined],
   ["Untitled-1", undefined],
 ])("colours %s as %s", async (name, expected) => {

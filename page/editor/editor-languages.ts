@@ -5,7 +5,7 @@ import { ViewPlugin } from "@codemirror/view";
 /** Each is read and built when the first such file is opened: their tables are large. */
 const LANGUAGES: LanguageDescription[] = [
   language("tsx", ["tsx"], () => loadJavascript({ typescript: true, jsx: true })),
-  language("typescript", ["ts"], () => loadJavascript({ typescript: true })),
+  language("typescript", ["ts", "mts", "cts"], () => loadJavascript({ typescript: true })),
   language("jsx", ["jsx"], () => loadJavascript({ jsx: true })),
   language("javascript", ["js", "mjs", "cjs"], () => loadJavascript()),
   language("json", ["json"], async () => (await import("@codemirror/lang-json")).json()),

@@ -5,7 +5,7 @@ import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { createErrorLine } from "../shell/error-line";
-import { safeProductMessage } from "../shell/error-texts";
+import { settingsError } from "../shell/error-texts";
 import { icon } from "../shell/icons";
 import { setChildren } from "../shell/set-children";
 import {
@@ -141,7 +141,9 @@ export function mountProblems(hooks: ProblemsHooks) {
 
   function showServerStatus({ state, message = "" }: LspStatusEvent) {
     parts.serverStatus.textContent =
-      state === "error" ? safeProductMessage(message) : `Language server ${state}`;
+      state === "error"
+        ? settingsError(message, "Language server failed")
+        : `Language server ${state}`;
   }
 
   vantor.lsp.onDiagnostics(storeDiagnostics);
