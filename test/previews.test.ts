@@ -166,18 +166,31 @@ test("a frame of this machine's own server can't close the window either, nor pr
     .evaluate((frame) => frame.remove());
 });
 
-test("a link in a PDF leads neither the window away nor a program to start", async () => {
+/** A PDF of one page that does something when it opens and when it is clicked. */
+function previewPdf(onOpen: string, onClick: string) {
   const objects = [
-    "<</Type/Catalog/Pages 2 0 R>>",
+    `<</Type/Catalog/Pages 2 0 R/OpenAction<<${onOpen}>>>>`,
     "<</Type/Pages/Kids[3 0 R]/Count 1>>",
     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Annots[4 0 R]>>",
-    "<</Type/Annot/Subtype/Link/Rect[0 0 600 600]/A<</S/URI/URI(mailto:me@host)>>>>",
+    `<</Type/Annot/Subtype/Link/Rect[0 0 600 600]/A<<${onClick}>>>>`,
   ].map((body, at) => `${at + 1} 0 obj${body}endobj`);
   const file = ["%PDF-1.4", ...objects, "trailer<</Root 1 0 R>>"].join("\n");
   const headers = { "Content-Type": "application/pdf" };
-  const { events } = await preview("pdf", {
-    "doc/a.pdf": { status: 200, headers, body: Buffer.from(file) },
-  });
+  return preview("pdf", { "doc/a.pdf": { status: 200, headers, body: Buffer.from(file) } });
+}
+
+test("a PDF that shows one message after the other is ended, and takes no letter from the editor", async () => {
+  await previewPdf("/S/JavaScript/JS(while \\(true\\) app.alert\\('Again'\\);)", "");
+  const { page } = stage;
+  await page.getByText("This preview was ended").waitFor();
+  await page.click("#editor");
+  await page.keyboard.type("All of it");
+  expect(await page.inputValue("#editor")).toBe("All of it");
+  await page.fill("#editor", "");
+});
+
+test("a link in a PDF leads neither the window away nor a program to start", async () => {
+  const { events } = await previewPdf("", "/S/URI/URI(mailto:me@host)");
   const { page } = stage;
   // The viewer takes its time before it shows the page.
   const click = async () => {
