@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from "node:fs";
 import { basename, dirname, extname, relative } from "node:path";
-import { isProtectedPath } from "../common/secrets/protected-material";
+import { isSecretPath } from "../common/secrets/protected-material";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { MAX_FOUND } from "../common/workspace-tools";
 import { readRealFileSync } from "./pinned-folder";
@@ -79,14 +79,14 @@ async function walkFiles(roots: readonly string[], visit: (path: string, root: s
   let entries = 0;
   for (const root of roots) {
     if (isFile(root)) {
-      if (!isProtectedPath(root) && !visit(root, dirname(root))) return;
+      if (!isSecretPath(root) && !visit(root, dirname(root))) return;
       continue;
     }
     const isDone = await walkFolder(root, {
       foldersLast: true,
       follows: (path) => isInsideAny(roots, path),
       enters: ({ name }) => !SKIP_DIRS.has(name.toLowerCase()),
-      visit: ({ path }) => isProtectedPath(path) || visit(path, root),
+      visit: ({ path }) => isSecretPath(path) || visit(path, root),
       onEntry() {
         entries += 1;
         return entries <= WALK_LIMIT;

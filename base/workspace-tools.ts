@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
-import { isProtectedPath } from "../common/secrets/protected-material";
+import { isSecretPath } from "../common/secrets/protected-material";
 import type { ToolPayload } from "../common/tool-descriptor";
 import { readRealFileSync } from "./pinned-folder";
 import { canonicalizeRoots, isInsideAny, selectRoots } from "./workspace-roots";
@@ -41,7 +41,7 @@ async function readFileTool(
 ): Promise<ToolPayload> {
   const path = await resolveReadPath(args.path, roots, namedFrom);
   const stats = path === undefined ? undefined : await stat(path).catch(() => undefined);
-  if (path === undefined || isProtectedPath(path) || !stats?.isFile()) {
+  if (path === undefined || isSecretPath(path) || !stats?.isFile()) {
     return refusal("file is outside Project Scope or unavailable");
   }
   const content = readRealFileSync(path, MAX_FILE_BYTES);

@@ -61,7 +61,7 @@ export function classifyMaterial(
 ): MaterialClassification {
   const contentSensitive = !credentialsIn(content).next().done;
   const safeExample = SAFE_EXAMPLE_NAMES.includes(finalName(normalizePath(path)));
-  return classification(isProtectedPath(path, extraPatterns), contentSensitive, safeExample);
+  return classification(isSecretPath(path, extraPatterns), contentSensitive, safeExample);
 }
 
 export function classifyPrompt(
@@ -70,7 +70,7 @@ export function classifyPrompt(
 ): MaterialClassification {
   const namesProtectedFile = text
     .split(/\s+/)
-    .some((word) => word.length <= PROTECTED_PATTERN_LIMIT && isProtectedPath(word, extraPatterns));
+    .some((word) => word.length <= PROTECTED_PATTERN_LIMIT && isSecretPath(word, extraPatterns));
   const contentSensitive = [...credentialsIn(text)].some(
     ({ id, value }) => id !== HIGH_ENTROPY || !isAbsolutePath(value),
   );
@@ -102,7 +102,7 @@ function isAbsolutePath(value: string): boolean {
 }
 
 /** Whether a file is named like a secret, wherever it lies and whatever it holds. */
-export function isProtectedPath(path: string, extraPatterns: readonly string[] = []): boolean {
+export function isSecretPath(path: string, extraPatterns: readonly string[] = []): boolean {
   const whole = normalizePath(path);
   if (whole === "") return false;
   const name = finalName(whole);
