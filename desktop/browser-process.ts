@@ -75,6 +75,8 @@ export const WINDOW_BROWSER = {
     "LocalNetworkAccessChecks",
     // A process that waits for a further web site. This browser shows none.
     "SpareRendererForSitePerProcess",
+    // A button over each PDF that would send it to the browser's makers.
+    "PdfSaveToDrive",
   ],
 };
 
