@@ -33,8 +33,11 @@ export function createTabHistory(
   });
   session.on("Page.frameNavigated", ({ frame: { id, loaderId, url, unreachableUrl } }) => {
     if (id !== mainFrameId) return;
-    const from = started?.loaderId === loaderId ? started.url : url;
-    emit({ kind: "arrived", url: unreachableUrl === undefined ? withoutPassword(url) : "", from });
+    emit({
+      kind: "arrived",
+      url: unreachableUrl === undefined ? withoutPassword(url) : "",
+      from: withoutPassword(started?.loaderId === loaderId ? started.url : url),
+    });
     void report();
   });
   session.on("Page.navigatedWithinDocument", () => void report());
