@@ -152,6 +152,11 @@ test("the keyboard goes from the address to the page and back", async () => {
   await expect.poll(() => names(page)).toEqual(["by hand"]);
   await page.keyboard.press("Control+l");
   expect(await isInPage()).toBe(false);
+  await page.locator("[data-view-over] canvas").click();
+  const address = page.getByLabel("Browser address");
+  await address.click();
+  await page.keyboard.type("example.com");
+  expect(await address.inputValue()).toBe("example.com");
 });
 
 test("a page's links lead through the project, and the preview leads back", async () => {

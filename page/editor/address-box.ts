@@ -45,6 +45,14 @@ export function createAddressBox({ onGo, onRefuse }: AddressBoxHooks) {
   input.addEventListener("input", () => {
     holds = "typed";
   });
+  let isEntered = false;
+  input.addEventListener("mousedown", () => {
+    isEntered = document.activeElement !== input;
+  });
+  input.addEventListener("click", () => {
+    // Who has dragged wants what he dragged over.
+    if (isEntered && input.selectionStart === input.selectionEnd) input.select();
+  });
   input.addEventListener("keydown", (event) => {
     if (event.isComposing || !["Enter", "Escape"].includes(event.key)) return;
     event.preventDefault();
