@@ -75,6 +75,10 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
   const tabGuardScript = injected("tab-guard.js");
   const web = createWebBrowser({
     profile: `${profileFolder}-tabs`,
+    async userAgent() {
+      const { connection } = await launched;
+      return (await connection.browser.send("Browser.getVersion")).userAgent;
+    },
     clipboardScript: injected("clipboard-relay.js"),
     onCopied: (content) =>
       void frontWindow()

@@ -8,7 +8,15 @@ import type { ClipboardContent } from "./layer-operations";
 import { createWebClipboard, type WebClipboard } from "./web-clipboard";
 import { type AttachedTab, createWebPages, type WebPages } from "./web-pages";
 
+const MOUSE = [
+  // Without a screen the browser finds no mouse, and pages leave out what shows under one.
+  "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
+  // What is selected in the tabs is not what the user has selected last.
+  "middleClickPasteAllowed=false",
+];
+
 const ARGUMENTS = [
+  `--blink-settings=${MOUSE.join()}`,
   "--auto-reject-capture",
   // It would never be seen, and the page would print for ever.
   "--disable-print-preview",
@@ -46,6 +54,8 @@ interface TabHooks {
 
 interface WebBrowserInput {
   profile: string;
+  /** What the window's browser calls itself. */
+  userAgent(): Promise<string>;
   clipboardScript: Promise<string>;
   onCopied(content: ClipboardContent): void;
 }
@@ -130,12 +140,13 @@ export function createWebBrowser(input: WebBrowserInput): WebBrowser {
 }
 
 async function startWebBrowser(
-  { profile, clipboardScript, onCopied }: WebBrowserInput,
+  { profile, userAgent, clipboardScript, onCopied }: WebBrowserInput,
   cookies: Protocol.Network.Cookie[],
 ): Promise<RunningBrowser> {
   const browser = await startBrowser({
     profile,
-    args: ARGUMENTS,
+    // Many sites refuse a browser that says it has no screen.
+    args: [...ARGUMENTS, `--user-agent=${(await userAgent()).replace("Headless", "")}`],
     preferences: PREFERENCES,
     headless: true,
     env: { PATH: await withIdleOpener(profile) },

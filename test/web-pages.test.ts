@@ -128,7 +128,40 @@ test("what is copied in a page is in the system's clipboard, and the other way r
   await page.keyboard.type("!");
   const pasted = () => run(view, "document.querySelector('textarea').value");
   await expect.poll(pasted).toBe("outside!");
+  // As a click with the middle button does, which pastes what is selected elsewhere.
+  await page.getByLabel("Web page").evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", " selected");
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  });
+  await expect.poll(pasted).toBe("outside! selected");
   expect(await desktop.readClipboardText()).toBe("outside");
+});
+
+test.each([
+  ["in a component", "document.querySelector('div').attachShadow({ mode: 'open' })"],
+  ["on a page with styles of its own", "document.querySelector('div')"],
+])("a list opens in the picture %s", async (_place, root) => {
+  const option = "width: 800px; height: 600px; background: rgb(200,0,0)";
+  const { view } = await openTab(
+    await servePages({
+      "/": `<div style="width: 200px"></div><script>onload = () => {
+        document.adoptedStyleSheets = [];
+        ${root}.innerHTML = '<select style="width: 200px"><option style="${option}">One</select>';
+      }</script>`,
+    }),
+  );
+  await click(view, "div");
+  await expect.poll(colour).toBe("200,0,0,255");
+});
+
+test("pages find a mouse, and a browser whose name agrees with what else it says", async () => {
+  const { view } = await openTab(await servePages({ "/": "" }));
+  expect(await run(view, "matchMedia('(hover: hover) and (pointer: fine)').matches")).toBe(true);
+  const name = await run(view, "navigator.userAgent");
+  expect(name).not.toContain("Headless");
+  const versions = await run(view, "navigator.userAgentData.brands.map(({ version }) => version)");
+  expect(versions).toContain(/ Chrome\/(\d+)/.exec(name)?.[1]);
 });
 
 test("nothing that a page wants to open leaves its tab, and none of it stops the tab", async () => {

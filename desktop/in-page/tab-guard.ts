@@ -53,7 +53,23 @@ lists.replaceSync(`
     min-block-size: 0; padding: 1px 4px; border: 1px solid #767676; border-radius: 2px; font: 13.333px Arial;
   }
 `);
-addEventListener("DOMContentLoaded", () => document.adoptedStyleSheets.push(lists));
+
+function styleLists(root: Document | ShadowRoot) {
+  if (!root.adoptedStyleSheets.includes(lists)) root.adoptedStyleSheets.push(lists);
+}
+addEventListener("DOMContentLoaded", () => styleLists(document));
+// Components have styles of their own, and a page may have set others since.
+for (const type of ["pointerover", "focusin"]) {
+  addEventListener(
+    type,
+    (event) => {
+      const [list] = event.composedPath();
+      if (list instanceof HTMLSelectElement)
+        styleLists(list.getRootNode() as Document | ShadowRoot);
+    },
+    { capture: true, passive: true },
+  );
+}
 
 const FIELDS_WITH_PICKER =
   "input:is([type=date],[type=time],[type=month],[type=week],[type=datetime-local])";

@@ -169,6 +169,18 @@ function takeText(field: HTMLTextAreaElement, report: Report) {
   });
 }
 
+/** How the tab is told of a paste that no key has asked for, as by a click with the middle button. */
+const PASTE: TabKey = {
+  kind: "key",
+  type: "keyDown",
+  key: "v",
+  code: "KeyV",
+  keyCode: 86,
+  location: 0,
+  repeat: false,
+  modifiers: 2,
+};
+
 function takePaste(field: HTMLTextAreaElement, report: Report) {
   let key: TabKey | undefined;
   field.addEventListener("keydown", (event) => {
@@ -177,8 +189,9 @@ function takePaste(field: HTMLTextAreaElement, report: Report) {
   field.addEventListener("paste", (event) => {
     event.preventDefault();
     const { clipboardData } = event;
-    if (!key || !clipboardData) return;
-    void reportPaste(key, clipboardData);
+    const pressed = key ?? PASTE;
+    key = undefined;
+    if (clipboardData) void reportPaste(pressed, clipboardData);
   });
 
   async function reportPaste(pressed: TabKey, data: DataTransfer) {
@@ -188,6 +201,7 @@ function takePaste(field: HTMLTextAreaElement, report: Report) {
     const pictures = [...data.files].filter(({ type }) => type === "image/png");
     const content = { ...Object.fromEntries(texts), ...(await contentOf(pictures)) };
     report({ kind: "paste", content, key: pressed });
+    if (pressed === PASTE) report({ ...PASTE, type: "keyUp" });
   }
 }
 
