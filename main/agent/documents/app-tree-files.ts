@@ -3,6 +3,7 @@ import { constants } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { isLeftTemporary, temporaryPathFor, writeAtomicFile } from "../../../base/atomic-file";
+import { isInGitFolder } from "../../../base/path-containment";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../../base/pinned-folder";
 
 /*
@@ -160,10 +161,14 @@ export async function removeLeftTemporaries(
   await Promise.allSettled(files.filter(isLeftTemporary).map(removeDocument));
 }
 
-/** Removes what is empty, from the bottom up, the folder itself last. */
+/**
+ * Removes what is empty, from the bottom up, the folder itself last. Git takes a repository for none
+ * that lacks one of its folders, empty or not.
+ */
 export async function removeEmptyDirs(folder: string): Promise<void> {
   for (const entry of await entriesOf(folder)) {
-    if (entry.isDirectory()) await removeEmptyDirs(join(folder, entry.name));
+    const isEntered = entry.isDirectory() && !isInGitFolder(entry.name);
+    if (isEntered) await removeEmptyDirs(join(folder, entry.name));
   }
   await rmdir(folder).catch(() => undefined);
 }
