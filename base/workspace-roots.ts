@@ -28,10 +28,19 @@ export function isInsideAny(roots: readonly string[], path: string): boolean {
   return roots.some((root) => isInsideRoot(root, path, HOST_PATH_STYLE));
 }
 
-/** The roots that a tool's `scope` names, by whole path or its last piece; all without a scope. */
-export function selectRoots(roots: readonly string[], scope: unknown): string[] {
-  const isGiven = typeof scope === "string" && scope.trim() !== "";
-  return isGiven ? rootsNamed(roots, scope) : [...roots];
+/**
+ * The roots that a tool's `scope` names, by whole path or its last piece; all without a scope. A folder
+ * from which files are named stands for the roots within it.
+ */
+export function selectRoots(
+  roots: readonly string[],
+  scope: unknown,
+  namedFrom: readonly string[] = [],
+): string[] {
+  if (typeof scope !== "string" || scope.trim() === "") return [...roots];
+  const named = rootsNamed(roots, scope);
+  const folders = rootsNamed(namedFrom, scope);
+  return roots.filter((root) => named.includes(root) || isInsideAny(folders, root));
 }
 
 export function rootsNamed(roots: readonly string[], name: string): string[] {

@@ -19,7 +19,11 @@ export const MAX_SHOWN_LINE = 400;
 const SKIP_DIRS = new Set([...TOOL_FOLDERS, "coverage", ".cache"]);
 
 /** Lines that hold the query, in the order of the walk. */
-export async function searchTool(args: Arguments, roots: readonly string[]): Promise<ToolPayload> {
+export async function searchTool(
+  args: Arguments,
+  roots: readonly string[],
+  namedFrom: readonly string[],
+): Promise<ToolPayload> {
   const refuse = (error: string) => ({ ok: false, error, hits: [], count: 0 });
   const { query } = args;
   if (typeof query !== "string" || query === "") return refuse("empty query");
@@ -31,7 +35,8 @@ export async function searchTool(args: Arguments, roots: readonly string[]): Pro
   const isAllowed = fileFilter(args);
   const hits: { path: string; root: string; line: number; text: string }[] = [];
   await walkFiles(roots, (path, root) => {
-    if (!isAllowed(relative(root, path).replaceAll("\\", "/"))) return true;
+    const folder = namedFrom.find((each) => isInsideAny([each], root)) ?? root;
+    if (!isAllowed(relative(folder, path).replaceAll("\\", "/"))) return true;
     const content = searchableText(path);
     // A plain text that stands nowhere in the file stands in no line either.
     if (content === undefined || (args.regex !== true && !matches(content))) return true;
@@ -130,7 +135,7 @@ function searchableText(path: string): string | undefined {
   return content?.includes(0) ? undefined : content?.toString("utf8");
 }
 
-/** Judges a path below its root, with forward slashes. */
+/** Judges a path below the folder from which it is named, with forward slashes. */
 function fileFilter(args: Arguments): (path: string) => boolean {
   const { file_glob: glob, exclude_glob: excluded, path_filter: part, file_types: types } = args;
   const isGiven = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -19,8 +19,9 @@ async function found(
   tool: string,
   args: object,
   roots = [folder],
+  namedFrom: string[] = [],
 ): Promise<unknown[]> {
-  const answer = await executeWorkspaceTool(tool, { ...args }, roots);
+  const answer = await executeWorkspaceTool(tool, { ...args }, roots, namedFrom);
   if (!answer.ok) return [answer.error];
   const entries = (answer.hits ?? answer.files) as { path: string; line?: number }[];
   expect(answer.count).toBe(entries.length);
@@ -146,6 +147,26 @@ test("a root can be a single file, beside which nothing is seen", async () => {
     (await executeWorkspaceTool("workspace_read_file", { path }, roots, [at("notes")])).ok;
   expect([await read(at("notes/own.md")), await read("own.md")]).toEqual([true, true]);
   expect([await read(at("notes/other.md")), await read("other.md")]).toEqual([false, false]);
+});
+
+test("a folder that is closed itself stands for the roots within it", async () => {
+  const folder = tree({
+    "shared/notes/app/1.md": "todo",
+    "shared/notes/bank/1.md": "todo",
+    "shared/own.md": "todo",
+    "app/notes/2.md": "todo",
+  });
+  const at = (name: string) => join(folder, name);
+  const roots = [at("app"), at("shared/notes/app"), at("shared/own.md")];
+  const look = (tool: string, args: object) => found(folder, tool, args, roots, [at("shared")]);
+  expect(await look("workspace_find_files", { query: ".md", scope: at("shared") })).toEqual([
+    "shared/notes/app/1.md",
+    "shared/own.md",
+  ]);
+  expect(await look("workspace_search", { query: "todo", path_filter: "notes/" })).toEqual([
+    "app/notes/2.md:1",
+    "shared/notes/app/1.md:1",
+  ]);
 });
 
 test.each<[string, string | Buffer, object, object]>([

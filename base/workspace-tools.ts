@@ -24,9 +24,9 @@ export async function executeWorkspaceTool(
   const roots = await canonicalizeRoots(grantedRoots);
   switch (name) {
     case "workspace_search":
-      return searchTool(args, selectRoots(roots, args.scope));
+      return searchTool(args, selectRoots(roots, args.scope, namedFrom), namedFrom);
     case "workspace_find_files":
-      return findTool(args, selectRoots(roots, args.scope));
+      return findTool(args, selectRoots(roots, args.scope, namedFrom));
     case "workspace_read_file":
       return readFileTool(args, roots, namedFrom);
     default:
