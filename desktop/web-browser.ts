@@ -146,7 +146,7 @@ async function startWebBrowser(
   const browser = await startBrowser({
     profile,
     // Many sites refuse a browser that says it has no screen.
-    args: [...ARGUMENTS, `--user-agent=${(await userAgent()).replace("Headless", "")}`],
+    args: [...ARGUMENTS, `--user-agent=${(await userAgent()).replaceAll("Headless", "")}`],
     preferences: PREFERENCES,
     headless: true,
     env: { PATH: await withIdleOpener(profile) },
