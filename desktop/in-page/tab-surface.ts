@@ -56,7 +56,8 @@ export function createTabSurface(report: Report): TabSurface {
   });
   takeMouse(canvas, field, report);
   takeText(field, report);
-  takePaste(field, report);
+  // There the middle button opens a tab.
+  takePaste(field, report, () => canvas.style.cursor === "pointer");
 
   return {
     elements: [canvas, field],
@@ -181,7 +182,7 @@ const PASTE: TabKey = {
   modifiers: 2,
 };
 
-function takePaste(field: HTMLTextAreaElement, report: Report) {
+function takePaste(field: HTMLTextAreaElement, report: Report, isOverLink: () => boolean) {
   let key: TabKey | undefined;
   field.addEventListener("keydown", (event) => {
     if (isPaste(event)) key = keyOf("keyDown", event);
@@ -191,7 +192,8 @@ function takePaste(field: HTMLTextAreaElement, report: Report) {
     const { clipboardData } = event;
     const pressed = key ?? PASTE;
     key = undefined;
-    if (clipboardData) void reportPaste(pressed, clipboardData);
+    if (!clipboardData || (pressed === PASTE && isOverLink())) return;
+    void reportPaste(pressed, clipboardData);
   });
 
   async function reportPaste(pressed: TabKey, data: DataTransfer) {
