@@ -48,9 +48,10 @@ export function createConversationLedger(userDataRoot: string) {
   /** What can't be read of damaged chats, by the file that it still has to get to. */
   const damaged = new Map<string, Buffer>();
   const serialize = ({ activeId, conversations }: Ledger) => {
-    // The ledger is written without them.
+    // Some chats are read only here. The ledger is written without what can't be read of them.
+    const document = documentOf({ activeId }, conversations);
     keepDamaged();
-    return documentOf({ activeId }, conversations);
+    return document;
   };
   const file = createStateFile({ path, current: () => ledger && current(), serialize });
   let ledger: Ledger | undefined;
