@@ -283,10 +283,18 @@ test("no further site is asked for anything, read or operated before the user al
     expect(await asking).toMatchObject({ error_code: "USER_DECLINED" });
   }
 
+  // On its way back already.
+  view.emit({ kind: "navigating" });
+  const left = call(LOOK, { op: "context" });
+  await new Promise((later) => setTimeout(later, 50));
+  arrive("https://shop.com/");
+  expect(await left).toMatchObject({ ok: true, browser: { url: "https://shop.com/" } });
+
+  arrive("https://bank.com/");
   const looked = call(LOOK, { op: "snapshot" });
   (await card()).answer("allow");
   expect(await looked).toMatchObject({ ok: true, page: { url: "https://bank.com/" } });
-  expect(await call(CONTROL, { op: "press", key: "Enter", generation: 0 })).toMatchObject({
+  expect(await call(CONTROL, { op: "press", key: "Enter", generation: 1 })).toMatchObject({
     ok: true,
   });
   expect(cards).toEqual([]);

@@ -1,5 +1,9 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { parseUrl } from "../../common/url";
 import { isOwnHost } from "../../common/web-address";
+
+/** What has not come by then may be a download, or never come. */
+const ARRIVAL_MS = 3000;
 
 export type AgentSites = ReturnType<typeof createAgentSites>;
 
@@ -12,6 +16,8 @@ export function createAgentSites() {
   let shown = "";
   /** The address to which the user has sent the tab, until it leads somewhere. */
   let awaited = "";
+  /** Settles when the next document is there; nothing while none is on its way. */
+  let arrival: { promise: Promise<void>; resolve(): void } | undefined;
 
   return {
     /** The user lets agents operate the tab, as it is now. */
@@ -25,15 +31,28 @@ export function createAgentSites() {
       awaited = url;
       known.add(siteOf(url));
     },
+    /** Another document is on its way. */
+    depart(): void {
+      let resolve = () => {};
+      const promise = new Promise<void>((done) => {
+        resolve = done;
+      });
+      arrival ??= { promise, resolve };
+    },
     /** A document has come, to which the address `from` has led. */
     arrive(url: string, from: string): void {
       shown = siteOf(url);
+      arrival?.resolve();
+      arrival = undefined;
       // Any other address may have been the page's choice.
       if (from !== awaited) return;
       known.add(shown);
       awaited = "";
     },
     shown: () => shown,
+    /** Settles when the tab is where it stays for now. */
+    settled: (): Promise<unknown> =>
+      Promise.race([arrival?.promise, wait(ARRIVAL_MS, undefined, { ref: false })]),
     allow: (site: string): void => void known.add(site),
     /** The site of this address, or of the page that is shown; empty when agents may go on there. */
     newSite(url?: string): string {

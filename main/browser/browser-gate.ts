@@ -173,6 +173,8 @@ export function watchRight(
       { isGrave = false, url }: { isGrave?: boolean; url?: string | undefined } = {},
     ): Promise<void> {
       const decision = await require();
+      // An agent that has just left a site would raise a card about it.
+      if (url === undefined && newSiteIn(tab) !== "") await tab.sites.settled();
       const newSite = newSiteIn(tab, url);
       if (!grant || (decision !== "ask" && !isGrave && newSite === "")) return;
       const { site, summary, shown } = await describe();

@@ -88,6 +88,7 @@ export function createBrowserHost(input: BrowserHostInput) {
     tabs.set(id, tab);
     view.on((event) => {
       if (event.kind === "navigating") {
+        tab.sites.depart();
         tab.generation = nextGeneration();
         tab.frameOrder = [];
         tab.hasCrashed = false;
@@ -199,6 +200,7 @@ function loadForUser(tab: BrowserTab, url: string): void {
 }
 
 /** Nobody waits for the page: the tab shows what becomes of it. */
-function load({ view }: BrowserTab, url: string): void {
+function load({ view, sites }: BrowserTab, url: string): void {
+  sites.depart();
   view.load(url).catch(() => undefined);
 }
