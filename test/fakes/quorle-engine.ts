@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
 import { createQuorleBridge } from "../../main/memory/engine/engine-bridge";
+import { isRunning } from "../is-running";
 import { temporaryFolder } from "../temporary-folder";
 
 const packages = join(import.meta.dirname, "quorle-engine");
@@ -25,14 +26,19 @@ export function installEngine(folder: string, behaviour: Record<string, string> 
   return path;
 }
 
-/** The engine as Vantor talks to it, until the test ends. */
+/** The engine as Vantor talks to it, until the test ends. `kill` ends its process as a crash does. */
 export function startEngine(behaviour: Record<string, string> = {}) {
   const workFolder = temporaryFolder();
   const command = installEngine(workFolder, behaviour);
   const discover = async () => ({ command, args: ["bridge"], note: "" });
   const bridge = createQuorleBridge({ discover, workFolder });
   onTestFinished(() => bridge.stop());
-  return bridge;
+  function kill() {
+    const pids = readFileSync(join(workFolder, "pids"), "utf8").trim().split("\n");
+    const pid = Number(pids.at(-1));
+    if (isRunning(pid)) process.kill(pid, "SIGKILL");
+  }
+  return { ...bridge, kill };
 }
 
 /** Writes documents that were last changed two days ago. */

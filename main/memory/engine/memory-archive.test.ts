@@ -5,8 +5,10 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  utimesSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
 import { gitProject } from "../../../test/git-project";
@@ -194,3 +196,63 @@ test("what the user has restored stays until somebody goes on with it, also afte
   rmSync(place);
   expect(await createRestoredDocuments(root).untouched()).toEqual([]);
 });
+
+test("no text is lost, whatever agents write, the user archives and an engine's death cuts short", async () => {
+  const seed = Math.floor(Math.random() * 2 ** 31);
+  let state = seed;
+  const random = (below: number) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
+    return (state >> 8) % below;
+  };
+  const { at, bridge, memory, archive, indexedSources } = openArchive();
+  const folder = at("one/app/.vantor/handoff/app");
+  const written: string[] = [];
+  const twoDaysAgo = Date.now() / 1000 - 2 * 24 * 3600;
+
+  const steps = [
+    function write() {
+      const path = join(folder, `${random(3)}.md`);
+      const text = `<${written.length}>`;
+      written.push(text);
+      appendFileSync(path, text);
+      // No two look alike to the engine.
+      utimesSync(path, twoDaysAgo, twoDaysAgo + written.length);
+    },
+    () => memory.index(),
+    async () => archive.execute("app", (await archive.preview("app")).paths),
+    async function restore() {
+      const known = await indexedSources().catch(() => []);
+      const archived = known.filter(({ origin }) => origin === "archived");
+      const one = archived[random(archived.length || 1)];
+      if (one) await archive.restore(one.project, one.path, one.workspace);
+    },
+  ];
+  await memory.index();
+  for (let count = 0; count < 40; count += 1) {
+    const isCut = random(4) === 0;
+    const cut = isCut && wait(random(10)).then(bridge.kill);
+    // Agents write more often than anybody archives.
+    await steps[Math.max(0, random(6) - 2)]?.();
+    await cut;
+  }
+
+  // Its death is noticed a moment later, and one that died as it started is not started again.
+  async function canIndex() {
+    bridge.lookAgain();
+    return (await memory.index()).ok;
+  }
+  await expect.poll(canIndex).toBe(true);
+  const onDisk = readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
+  const archived = (await indexedSources()).filter(({ origin }) => origin === "archived");
+  const inIndex = await Promise.all(
+    archived.map(async ({ path, project, workspace }) => {
+      const { document } = await memory.get(path, project, workspace);
+      return document?.body;
+    }),
+  );
+  const left = [...onDisk, ...inIndex].join();
+  expect({ seed, lost: written.filter((text) => !left.includes(text)) }).toEqual({
+    seed,
+    lost: [],
+  });
+}, 30_000);
