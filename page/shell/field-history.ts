@@ -7,6 +7,7 @@ const MAX_STEPS = 2000;
  * passed over: one counts as taken, and changes nothing, while its text can't be edited.
  */
 export function stepInFieldHistory(command: "undo" | "redo"): void {
+  if (!document.activeElement?.matches("input, textarea")) return;
   const editors = [...document.querySelectorAll<HTMLElement>("[contenteditable=true]")];
   let changed: EventTarget | null = null;
   const onInput = ({ target }: Event) => {

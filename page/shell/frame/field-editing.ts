@@ -57,14 +57,22 @@ function terminalEditing(field: Field): FieldEditing {
   return {
     enabled: { copy: selected !== "", paste: true, "paste-plain": true },
     run: (action) =>
-      action === "copy" ? vantor.clipboard.writeText(selected) : paste(field, false),
+      action === "copy"
+        ? vantor.clipboard.writeText(selected).catch(() => undefined)
+        : paste(field, false),
   };
 }
 
 /** As the browser would: the field may take it in its own way, as the message box takes pictures. */
 async function paste(field: Field, withPictures: boolean) {
+  const data = await readClipboard(withPictures).catch(() => undefined);
+  if (!data?.types.length || document.activeElement !== field) return;
+  if (tell(field, "paste", data)) insertText(data.getData("text/plain"));
+}
+
+async function readClipboard(withPictures: boolean): Promise<DataTransfer> {
   const data = new DataTransfer();
-  for (const item of await navigator.clipboard.read().catch(() => [])) {
+  for (const item of await navigator.clipboard.read()) {
     for (const type of item.types) {
       const content = await item.getType(type);
       if (type === "text/plain") data.setData(type, await content.text());
@@ -73,10 +81,13 @@ async function paste(field: Field, withPictures: boolean) {
       }
     }
   }
-  if (document.activeElement !== field || data.types.length === 0) return;
-  if (tell(field, "paste", data)) {
-    document.execCommand("insertText", false, data.getData("text/plain"));
-  }
+  return data;
+}
+
+/** Can be undone. As plain text the browser would take seconds for a few thousand lines. */
+function insertText(text: string) {
+  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  document.execCommand("insertHTML", false, html);
 }
 
 function tell(field: Field, type: "copy" | "paste", clipboardData: DataTransfer) {
