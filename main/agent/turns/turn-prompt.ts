@@ -83,7 +83,7 @@ export function withVantorFiles(prompt: string, files: VantorFiles | null): stri
   return withParagraph(
     prompt,
     `Vantor files: ${root}`,
-    `Under that path you can read and write only handoff/${project}/ and blueprints/${project}.md, and read the files in plans/.`,
+    `Under that path you can read and write only handoff/${project}/ and blueprints/${project}.md, and read the files in plans/. Write there with the tools that you use for project files; workspace_write_external_file refuses that path.`,
     `Write handoffs as handoff/${project}/<UTC>.md under that path. Blueprint: blueprints/${project}.md. Plans in plans/<status>/ are moved by Vantor; do not move them yourself. For low-token context use the vantor-orient, vantor-continue and vantor-closeout skills: ${skills}/<name>/SKILL.md (read-only).`,
     ...(plans.length > 0 ? [`Plans of this project: ${plans.join(", ")}`] : []),
   );
