@@ -3,7 +3,6 @@ import { constants } from "node:fs";
 import { copyFile, link, lstat, mkdir, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { isLeftTemporary, temporaryPathFor, writeAtomicFile } from "../../../base/atomic-file";
-import { isInGitFolder } from "../../../base/path-containment";
 import { atPinnedPath, inPinnedFolder, READ_PLAIN_FILE } from "../../../base/pinned-folder";
 
 /*
@@ -161,14 +160,10 @@ export async function removeLeftTemporaries(
   await Promise.allSettled(files.filter(isLeftTemporary).map(removeDocument));
 }
 
-/**
- * Removes what is empty, from the bottom up, the folder itself last. Git takes a repository for none
- * that lacks one of its folders, empty or not.
- */
+/** Removes what is empty, from the bottom up, the folder itself last. */
 export async function removeEmptyDirs(folder: string): Promise<void> {
   for (const entry of await entriesOf(folder)) {
-    const isEntered = entry.isDirectory() && !isInGitFolder(entry.name);
-    if (isEntered) await removeEmptyDirs(join(folder, entry.name));
+    if (entry.isDirectory()) await removeEmptyDirs(join(folder, entry.name));
   }
   await rmdir(folder).catch(() => undefined);
 }

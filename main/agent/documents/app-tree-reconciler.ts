@@ -170,15 +170,16 @@ export async function reconcileVantorRoot(
   for (const file of await filesBelow(legacyFolders)) await mergeFile(file, legacyRoot);
   await quarantineLegacyStrays();
   const shared = await realpath(root).catch(() => root);
-  const projectFolders: string[] = [];
+  const emptied: string[] = [];
   for (const project of projects?.roots ?? []) {
     const folder = join(await realpath(project).catch(() => project), ".vantor");
     // Vantor's own data can be opened as a project. Merged with itself, the tree would be emptied.
     if (folder === shared) continue;
-    const folders = await ownKindFolders(folder);
-    projectFolders.push(...folders);
-    for (const file of await ownDocuments(folder, project, await filesBelow(folders), projects)) {
-      if (!(await isSecondBlueprint(file, folder))) await mergeFile(file, folder);
+    const files = await filesBelow(await ownKindFolders(folder));
+    for (const file of await ownDocuments(folder, project, files, projects)) {
+      if (await isSecondBlueprint(file, folder)) continue;
+      await mergeFile(file, folder);
+      emptied.push(dirname(file));
     }
   }
   await placeLoosePlans();
@@ -186,17 +187,25 @@ export async function reconcileVantorRoot(
   if (dryRun) return report;
 
   await removeEmptyDirs(legacyRoot);
-  for (const folder of projectFolders) {
-    await removeEmptyDirs(folder);
-    // Normally it holds the project's own settings and stays.
-    await rmdir(dirname(folder)).catch(() => undefined);
-  }
+  for (const folder of emptied) await removeEmptied(folder);
   if (report.actions.some(({ action }) => action !== "create_dir")) {
     const log = join(root, "_reconcile", "reconcile-log.json");
     const text = `${JSON.stringify(report, undefined, 2)}\n`;
     await writeDocument(log, text).catch((error) => console.warn(`${log} was not written:`, error));
   }
   return report;
+}
+
+/**
+ * Removes a project's folder from which documents were taken, when nothing is left in it, and so those
+ * above it up to `.vantor`. What was empty before stays: to git it can be a submodule.
+ */
+async function removeEmptied(folder: string): Promise<void> {
+  const isRemoved = await rmdir(folder).then(
+    () => true,
+    () => false,
+  );
+  if (isRemoved && basename(folder) !== ".vantor") await removeEmptied(dirname(folder));
 }
 
 async function filesBelow(folders: readonly string[]): Promise<string[]> {

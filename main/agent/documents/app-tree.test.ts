@@ -125,11 +125,12 @@ test("takes from a project's folder only its own documents, and none that git tr
     ".vantor/handoff/app/own.md": "x",
     ".vantor/plans/draft/own.plan.md": '---\nproject: "app"\nstatus: draft\n---',
   });
-  const references = join(project, ".vantor/handoff/app/inner/.git/refs");
-  mkdirSync(references);
+  const submodule = join(project, ".vantor/handoff/team");
+  mkdirSync(submodule);
   plant(tree.root, { "blueprints/app.md": "Mine" });
   await reconcile();
-  expect(existsSync(references)).toBe(true);
+  expect(existsSync(submodule)).toBe(true);
+  expect(existsSync(join(project, ".vantor/plans/draft"))).toBe(false);
   const names = Object.keys({ ...tracked, ...foreign }).map((name) => normalize(name));
   expect(filesIn(join(project, ".vantor")).map((name) => `.vantor/${name}`)).toEqual(names.sort());
   expect(filesIn(tree.root)).toEqual([
