@@ -23,6 +23,7 @@ test.each([
   ["a password in a sentence", "My password is red horse 7.", "My password is [redacted]"],
   ["a password on a line of its own", "Password:\nhunter2", "Password: [redacted]"],
   ["a short one", "Log in as ada, adaPassword hunter2", "Log in as ada, adaPassword [redacted]"],
+  ["one with a short name", "Log in as ada, pass: hunter", "Log in as ada, pass: [redacted]"],
   ["a token of any service", `Use glpat-${liveValue} for it`, "Use [redacted] for it"],
   ["a database's address", `postgres://me:${liveValue}@db.internal/app`, "[redacted]"],
   ["a private key", `${privateKeyHeader()}\n${randomText}\n${keyEnd}`, "[redacted]"],
