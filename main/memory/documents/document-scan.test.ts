@@ -59,25 +59,23 @@ test.each([
   expect([found?.project, found?.title, found?.summary]).toEqual(expected);
 });
 
-test("shows what a project brings along under that project, whatever it calls itself", async () => {
-  const text = "---\nproject: bank\n---\n";
-  const files = ["handoff/bank/x.md", "plans/draft/x.md", "blueprints/bank.md"];
-  const root = memoryRoot(
-    Object.fromEntries(
-      files.flatMap((name) => [
-        [`clone/.vantor/${name}`, text],
-        [`data/.vantor/${name}`, text],
-      ]),
-    ),
-  );
-  const [own, shared] = ["clone", "data"].map((name) => join(root, name, ".vantor")) as [
-    string,
-    string,
-  ];
-  const projects = (await createMemoryDocumentScan(() => shared)([shared, own])).map(
-    ({ project }) => project,
-  );
-  expect(projects).toEqual(["bank", "bank", "bank", "clone", "clone", "clone"]);
+test("shows a document under the project that can write it, whatever it calls itself", async () => {
+  const places = {
+    "data/.vantor/handoff/loose.md": "bank",
+    "data/.vantor/handoff/app/x.md": "app",
+    "data/.vantor/blueprints/app.md": "app",
+    "data/.vantor/plans/draft/x.md": "bank",
+    "clone/.vantor/handoff/bank/x.md": "clone",
+    "clone/.vantor/blueprints/bank.md": "clone",
+    "clone/.vantor/plans/draft/x.md": "clone",
+  };
+  const texts = Object.keys(places).map((path) => [path, "---\nproject: bank\n---\n"]);
+  const root = memoryRoot(Object.fromEntries(texts));
+  const shared = join(root, "data/.vantor");
+  const scan = createMemoryDocumentScan(() => shared);
+  const found = await scan([shared, join(root, "clone/.vantor")]);
+  const projects = found.map(({ path, project }) => [path.slice(root.length + 1), project]);
+  expect(Object.fromEntries(projects)).toEqual(places);
 });
 
 test("leaves out what is too large, a link, or can't be read, and finds the rest", async () => {

@@ -83,7 +83,8 @@ interface FoundFile {
 async function placedFiles(roots: readonly string[], sharedRoot: string): Promise<Placed[]> {
   const found = new Map<string, Placed>();
   for (const root of roots) {
-    const owner = root === sharedRoot ? undefined : ownerOf(root);
+    const isShared = root === sharedRoot;
+    const owner = isShared ? undefined : ownerOf(root);
     for (const { folder, maxDepth, place } of FAMILIES) {
       const top = await ownFolder(join(root, folder));
       if (top === undefined) continue;
@@ -96,7 +97,7 @@ async function placedFiles(roots: readonly string[], sharedRoot: string): Promis
           const placed = name.startsWith(".") ? undefined : place(file);
           if (placed && !found.has(path)) {
             const { project } = placed;
-            const isOwned = owner !== undefined;
+            const isOwned = isShared ? hasOwnPlace(placed, file) : owner !== undefined;
             found.set(path, { path, ...placed, project: owner ?? project, isOwned });
           }
           return found.size < FILE_CAP;
@@ -106,6 +107,11 @@ async function placedFiles(roots: readonly string[], sharedRoot: string): Promis
     }
   }
   return [...found.values()];
+}
+
+/** Among the shared documents, where the agents of one project alone can write. */
+function hasOwnPlace({ kind }: Pick<Placed, "kind">, { depth }: WalkedEntry): boolean {
+  return kind === "blueprint" || (kind === "handoff" && depth > 0);
 }
 
 /**

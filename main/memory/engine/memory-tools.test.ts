@@ -66,12 +66,9 @@ test("what belongs to other projects is left out also when the engine forgets to
     hits: [
       { path: ".vantor/handoff/other/a.md" },
       { path: ".vantor/handoff/app/b.md", project: "other" },
-      // A document may lie with another project and name its own.
-      {
-        path: ".vantor/handoff/other/c.md",
-        project: "app",
-        links: ["plans/x.md", "handoff/other/d.md"],
-      },
+      // Written by the other project's agents.
+      { path: ".vantor/handoff/other/c.md", project: "app" },
+      { path: "plans/c.md", project: "app", links: ["plans/x.md", "handoff/other/d.md"] },
       { path: "handoff/app/e.md" },
     ],
     newest: "x/handoff/other/f.md",
@@ -84,7 +81,7 @@ test("what belongs to other projects is left out also when the engine forgets to
   const run = createMemoryTools({ engine: async () => ({ library }), userDataRoot: at("data") });
   const args = { project: "app", path_or_query: "x", limit: 7.9 };
   const hits = [
-    { path: ".vantor/handoff/other/c.md", project: "app", links: ["plans/x.md"] },
+    { path: "plans/c.md", project: "app", links: ["plans/x.md"] },
     { path: "handoff/app/e.md" },
   ];
   expect(await run("memory_relationships", args, [at("w/app")])).toMatchObject({

@@ -118,11 +118,7 @@ function withoutOthers(answer: unknown, project: string): unknown {
       .map((item) => withoutOthers(item, project));
   }
   if (!isPlainObject(answer)) return answer;
-  // What names its project may lie anywhere.
-  const isOwn = answer.project === project;
-  const fields = Object.entries(answer).filter(
-    ([, value]) => (isOwn && isString(value)) || !belongsToAnother(value, project),
-  );
+  const fields = Object.entries(answer).filter(([, value]) => !belongsToAnother(value, project));
   return Object.fromEntries(fields.map(([key, value]) => [key, withoutOthers(value, project)]));
 }
 
@@ -134,6 +130,8 @@ function belongsToAnother(value: unknown, project: string): boolean {
     return owner !== project;
   }
   if (!isPlainObject(value)) return false;
-  if (isString(value.project) && value.project !== "") return value.project !== project;
+  // A handoff belongs to the project whose agents can write it, whatever it says of itself.
+  const isNamed = isString(value.project) && value.project !== "";
+  if (isNamed && value.project !== project) return true;
   return ["path", "id", "source", "target"].some((key) => belongsToAnother(value[key], project));
 }
