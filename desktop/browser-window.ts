@@ -154,11 +154,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   session.on("Page.frameStoppedLoading", ({ frameId }) => {
     if (frameId === targetId) state.led = false;
   });
-  session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+  session.on("Page.javascriptDialogOpening", ({ type }) => {
     const accept = type === "beforeunload" && state.free;
     session.tell("Page.handleJavaScriptDialog", { accept });
-    if (type !== "beforeunload") views.messageShown(frameId);
-    else if (!accept && !state.led) void closeIfAllowed();
+    if (type === "beforeunload" && !accept && !state.led) void closeIfAllowed();
   });
   session.on("Inspector.targetCrashed", () => {
     console.error("The window's page crashed.");

@@ -11,8 +11,6 @@ export interface LayerOperations {
   show(id: string): void;
   hide(id: string): void;
   remove(id: string): void;
-  /** Says why in the place of the frame, until this is loaded again. */
-  end(id: string, reason: string): void;
   zoom(id: string, factor: number): void;
   /** A picture of the tab, as base64. Settles when it is drawn. */
   draw(id: string, picture: string, type: string): Promise<void>;

@@ -14,6 +14,12 @@ const TAKE_LINKS = `const take = async (...values) =>
   ${LINK_BINDING}(String(values.find((value) => value?.url !== undefined)?.url));
 Object.assign(chrome.tabs, { create: take, update: take });`;
 
+/**
+ * A document's script could show one message after the other, and each takes the keyboard from whoever is
+ * typing.
+ */
+const RUN_NO_SCRIPTS = `chrome.contentSettings.javascript.get = (_page, take) => take({ setting: "block" });`;
+
 /** The viewer is there some moments after its frame, and zooms by itself when it has the document. */
 const zoomTo = (factor: number) => `(async () => {
   for (let tries = 0; tries < 200; tries += 1) {
@@ -38,9 +44,9 @@ export function createPdfViewer(onLink: (url: string) => void): PdfViewer {
         if (name === LINK_BINDING) onLink(payload);
       });
       session.tell("Runtime.addBinding", { name: LINK_BINDING });
-      const start = factor === undefined ? TAKE_LINKS : `${TAKE_LINKS}\n${zoomTo(factor)}`;
+      const start = [TAKE_LINKS, RUN_NO_SCRIPTS, factor === undefined ? "" : zoomTo(factor)];
       session.tell("Page.addScriptToEvaluateOnNewDocument", {
-        source: `if (location.protocol === "chrome-extension:") { ${start} }`,
+        source: `if (location.protocol === "chrome-extension:") { ${start.join("\n")} }`,
       });
     },
     zoom(wanted) {

@@ -11,11 +11,6 @@ import { createViewEvents } from "./view-events";
 
 const PART_BYTES = 2 * 1024 * 1024;
 
-/** Each takes the keyboard from whoever is typing. */
-const MOST_MESSAGES = 5;
-const MESSAGES_PERIOD_MS = 10_000;
-const ENDED = "This preview was ended, since the document showed one message after the other.";
-
 interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
   /** True when the request was a preview's, and is being answered. */
@@ -24,8 +19,6 @@ interface PreviewFrames {
   detached(frame: GuardedFrame): void;
   reported(frame: GuardedFrame, report: FrameReport): void;
   refuseDownload(url: string, frameId: string): boolean;
-  /** Ends the preview of a document that goes on showing messages. */
-  messageShown(frameId: string): void;
   zoomKey(report: { id: string; key: string; code: string }): void;
   end(): void;
 }
@@ -36,8 +29,6 @@ interface Preview extends PreviewOptions {
   /** Its own process and those of frames within it, the outer ones first. */
   frames: GuardedFrame[];
   pdf: PdfViewer | undefined;
-  /** When its script has shown the last messages. */
-  messages: number[];
   emit(event: ViewEvent): void;
   /** Nothing stands behind the address that is being loaded. */
   refused?(): void;
@@ -53,15 +44,12 @@ export function createPreviewFrames(
   const previewWith = ({ outerId }: GuardedFrame) =>
     [...previews.values()].find(({ frameId }) => frameId === outerId);
 
-  const previewAround = (frameId: string) =>
-    [...previews.values()].find(({ frames }) => frames.some(({ id }) => id === frameId));
-
   async function create(options: PreviewOptions): Promise<EmbeddedView> {
     const { id, shows } = options;
     const { emit, on } = createViewEvents();
     const pdf =
       shows === "pdf" ? createPdfViewer((url) => emit({ kind: "blocked", url })) : undefined;
-    const preview: Preview = { ...options, frames: [], pdf, messages: [], emit };
+    const preview: Preview = { ...options, frames: [], pdf, emit };
     previews.set(id, preview);
     await call("addFrame", id, markupOf(shows));
 
@@ -127,19 +115,11 @@ export function createPreviewFrames(
       return true;
     },
     refuseDownload(url, frameId) {
-      const preview = previewAround(frameId);
+      const preview = [...previews.values()].find(({ frames }) =>
+        frames.some(({ id }) => id === frameId),
+      );
       preview?.emit({ kind: "download", url: fromFrameAddress(preview.id, url) });
       return preview !== undefined;
-    },
-    messageShown(frameId) {
-      const preview = previewAround(frameId);
-      if (!preview) return;
-      const now = Date.now();
-      preview.messages = [...preview.messages, now].filter((at) => at > now - MESSAGES_PERIOD_MS);
-      if (preview.messages.length < MOST_MESSAGES) return;
-      // Its script would run on without the frame.
-      preview.frames.find(({ id }) => id === frameId)?.session.tell("Page.crash");
-      tell("end", preview.id, ENDED);
     },
     attached(frame) {
       const preview = previewWith(frame);

@@ -31,8 +31,6 @@ export interface WindowViews {
   answerRequest(request: Protocol.Fetch.RequestPausedEvent): boolean;
   /** True when a preview began it, which hears of the refusal. */
   refuseDownload(url: string, frameId: string): boolean;
-  /** Whoever shows one message after the other is ended. */
-  messageShown(frameId: string): void;
   /** The page is gone, and its views with it. */
   end(): void;
 }
@@ -98,7 +96,6 @@ export function createWindowViews(input: WindowViewsInput): WindowViews {
     create: (options) => (options.kind === "tab" ? createTab(options) : previews.create(options)),
     answerRequest: previews.answerRequest,
     refuseDownload: previews.refuseDownload,
-    messageShown: previews.messageShown,
     end() {
       previews.end();
       for (const tab of tabs.values()) tab.destroy();

@@ -166,38 +166,29 @@ test("a frame of this machine's own server can't close the window either, nor pr
     .evaluate((frame) => frame.remove());
 });
 
-/** A PDF of one page that does something when it opens and when it is clicked. */
-function previewPdf(onOpen: string, onClick: string) {
+test("a PDF runs no script, and its links lead neither the window away nor a program to start", async () => {
+  const messages = "while \\(true\\) app.alert\\('Again'\\);";
   const objects = [
-    `<</Type/Catalog/Pages 2 0 R/OpenAction<<${onOpen}>>>>`,
+    `<</Type/Catalog/Pages 2 0 R/OpenAction<</S/JavaScript/JS(${messages})>>>>`,
     "<</Type/Pages/Kids[3 0 R]/Count 1>>",
     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Annots[4 0 R]>>",
-    `<</Type/Annot/Subtype/Link/Rect[0 0 600 600]/A<<${onClick}>>>>`,
+    "<</Type/Annot/Subtype/Link/Rect[0 0 600 600]/A<</S/URI/URI(mailto:me@host)>>>>",
   ].map((body, at) => `${at + 1} 0 obj${body}endobj`);
   const file = ["%PDF-1.4", ...objects, "trailer<</Root 1 0 R>>"].join("\n");
   const headers = { "Content-Type": "application/pdf" };
-  return preview("pdf", { "doc/a.pdf": { status: 200, headers, body: Buffer.from(file) } });
-}
-
-test("a PDF that shows one message after the other is ended, and takes no letter from the editor", async () => {
-  await previewPdf("/S/JavaScript/JS(while \\(true\\) app.alert\\('Again'\\);)", "");
   const { page } = stage;
-  await page.getByText("This preview was ended").waitFor();
-  await page.click("#editor");
-  await page.keyboard.type("All of it");
-  expect(await page.inputValue("#editor")).toBe("All of it");
-  await page.fill("#editor", "");
-});
-
-test("a link in a PDF leads neither the window away nor a program to start", async () => {
-  const { events } = await previewPdf("", "/S/URI/URI(mailto:me@host)");
-  const { page } = stage;
+  const heard: string[] = [];
+  page.on("dialog", (dialog) => heard.push(dialog.message()));
+  const { events } = await preview("pdf", {
+    "doc/a.pdf": { status: 200, headers, body: Buffer.from(file) },
+  });
   // The viewer takes its time before it shows the page.
   const click = async () => {
     await page.mouse.click(PLACE.x + PLACE.width * 0.7, PLACE.y + PLACE.height / 2);
     return events[0];
   };
   await expect.poll(click).toEqual({ kind: "blocked", url: "mailto:me@host" });
+  expect(heard).toEqual([]);
   expect(page.url()).toBe("https://vantor.internal/");
 });
 

@@ -189,7 +189,7 @@ const operations: LayerOperations = {
     const loaded = nextDocument(frame);
     frame.src = url;
     // Only now: an empty frame would be one of the page's own, and could not leave.
-    if (!frame.isConnected) box.replaceChildren(frame);
+    if (!frame.isConnected) box.append(frame);
     await loaded;
     passFocusOn();
     if (document.activeElement !== frame) return;
@@ -225,12 +225,6 @@ const operations: LayerOperations = {
       tab?.withdraw();
       box.remove();
       views.delete(id);
-    }),
-  end: (id, reason) =>
-    change(id, ({ box }) => {
-      const note = document.createElement("p");
-      Object.assign(note, { className: "empty-state", role: "alert", textContent: reason });
-      box.replaceChildren(note);
     }),
   zoom: (id, factor) =>
     change(id, ({ frame }) => {

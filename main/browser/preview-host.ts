@@ -58,13 +58,9 @@ export function createPreviewHost(views: EmbeddedViews, sessions: PreviewSession
       const session = sessions.find(sessionId);
       const view = await placed.find(sender, sessionId);
       if (!session || !view) return;
+      const { result } = await view.send("Runtime.evaluate", { expression: "location.pathname" });
       const start = startOf(session);
-      const path = await view.send("Runtime.evaluate", { expression: "location.pathname" }).then(
-        ({ result }) => result.value,
-        // It has crashed, or was ended.
-        () => undefined,
-      );
-      if (start.endsWith(`/${sessionId}${path}`)) view.reload();
+      if (start.endsWith(`/${sessionId}${result.value}`)) view.reload();
       else await view.load(start);
     },
   };
