@@ -1,6 +1,7 @@
 import type { FrameReport } from "../frame-reports";
 import { listenLast, refuseBrowserActions } from "./browser-actions";
 import { isForBrowser } from "./browser-keys";
+import { hideOwnAddresses } from "./hidden-address";
 import { asksForNewWindow, linkAt, type RefusedLink, refuseOtherSchemes } from "./refused-links";
 
 /*
@@ -58,5 +59,7 @@ function stopRefusedLink(event: MouseEvent) {
 listenLast("click", stopRefusedLink);
 listenLast("auxclick", (event) => event.button === 1 && stopRefusedLink(event));
 
+// The user's documents come so. The memory engine's own page does not, and keeps its links as they are.
+if (location.protocol === "https:") hideOwnAddresses();
 refuseOtherSchemes(report);
 refuseBrowserActions();
