@@ -116,10 +116,11 @@ export function createAttachmentStore(userDataRoot: string) {
       const id = randomUUID();
       const name = `${kind}-${id}${extension}`;
       const path = join(folder, name);
-      await writeFile(path, bytes, { flag: "wx", mode: PRIVATE_FILE_MODE });
       try {
+        await writeFile(path, bytes, { flag: "wx", mode: PRIVATE_FILE_MODE });
         await changeManifest(folder, owner, (files) => ({ ...files, [id]: name }));
       } catch (error) {
+        // A full disk takes the beginning of a file, and would stay full.
         await rm(path, { force: true });
         throw error;
       }
