@@ -265,6 +265,18 @@ test("undoes and edits where the keyboard is, and leaves the open file alone", a
   await press("Control+Shift+z", 6);
   await expect.poll(() => message.inputValue()).toBe("mine");
 
+  // Nothing is left to undo there, and what is typed next arrives all the same.
+  await press("Control+z", 6);
+  await page.keyboard.type("mine");
+  const filter = page.locator("#files-filter");
+  await filter.pressSequentially("a");
+  await press("Control+z", 6);
+  await expect.poll(() => filter.inputValue()).toBe("");
+  await page.keyboard.type("b");
+  expect([await filter.inputValue(), await message.inputValue()]).toEqual(["b", "mine"]);
+  await filter.fill("");
+  await message.focus();
+
   for (const [item, left] of [
     ["Select All", "mine"],
     ["Cut", ""],

@@ -45,7 +45,6 @@ import {
   type ViewUpdate,
 } from "@codemirror/view";
 import { STYLE_NONCE } from "../../common/style-nonce";
-import { stepInFieldHistory } from "../shell/field-history";
 import type { DocumentSession } from "./document-session";
 import { languageExtension } from "./editor-languages";
 import { type EditorLooks, looksExtension } from "./editor-looks";
@@ -106,13 +105,11 @@ export function createEditorStates({ commands, onUpdate, shared }: EditorStateIn
   ];
   const ownKeys = keymap.of(applicationKeys(commands));
 
-  /** Undo that comes from the browser and not from a key, whoever has the keyboard. */
+  /** Undo that comes from the system and not from a key. */
   function onBeforeInput({ inputType }: InputEvent, view: EditorView) {
-    if (inputType !== "historyUndo" && inputType !== "historyRedo") return false;
-    const isUndo = inputType === "historyUndo";
-    if (view.hasFocus) commands.stepInHistory(view, isUndo ? undo : redo);
-    else setTimeout(() => stepInFieldHistory(isUndo ? "undo" : "redo"));
-    return true;
+    const step = { historyUndo: undo, historyRedo: redo }[inputType];
+    if (step) commands.stepInHistory(view, step);
+    return step !== undefined;
   }
 
   const capsLock = Prec.highest(EditorView.domEventHandlers({ keydown: withCapsLock }));

@@ -1,24 +1,60 @@
+type Step = "undo" | "redo";
+
 /** Far more than the browser remembers. */
 const MAX_STEPS = 2000;
 
+const STEPS: Partial<Record<string, Step>> = { historyUndo: "undo", historyRedo: "redo" };
+const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not([readonly])"];
+
 /**
- * Undo or redo in the field that has the keyboard. The browser keeps one history for the whole page,
- * with all that was typed into the editors, though they have a history of their own. Their steps are
- * passed over: one counts as taken, and changes nothing, while its text can't be edited.
+ * The browser keeps one history for the whole page. Left alone it takes away what was typed elsewhere
+ * when nothing is left where the keyboard is, and leads the keyboard there.
  */
-export function stepInFieldHistory(command: "undo" | "redo"): void {
-  if (!document.activeElement?.matches("input, textarea")) return;
-  const editors = [...document.querySelectorAll<HTMLElement>("[contenteditable=true]")];
-  let changed: EventTarget | null = null;
-  const onInput = ({ target }: Event) => {
-    if (!editors.includes(target as HTMLElement)) changed = target;
+export function bindFieldHistory(): void {
+  const onBeforeInput = (event: InputEvent) => {
+    const { inputType, target } = event;
+    const step = STEPS[inputType];
+    if (!step || target === document.activeElement) return;
+    event.preventDefault();
+    event.stopPropagation();
+    // What another field could take back stays there. On the way forward may lie what was passed over.
+    if (step === "redo" || !isField(target)) stepInFieldHistory(step);
   };
-  window.addEventListener("input", onInput, { capture: true });
-  for (const editor of editors) editor.contentEditable = "false";
-  for (let left = MAX_STEPS; left > 0 && !changed; left--) {
-    if (!document.queryCommandEnabled(command)) break;
-    document.execCommand(command);
+  window.addEventListener("beforeinput", onBeforeInput, { capture: true });
+}
+
+/**
+ * Undo or redo in the field that has the keyboard. What was typed elsewhere, above all in the editors,
+ * which have a history of their own, is passed over: a step counts as taken, and changes nothing, while
+ * its text can't be edited.
+ */
+export function stepInFieldHistory(step: Step): void {
+  const field = document.activeElement;
+  if (!isField(field)) return;
+  const { selectionStart, selectionEnd } = field;
+  const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];
+  const others = all.filter((each) => each !== field);
+  let isDone = false;
+  const onInput = () => {
+    isDone = true;
+  };
+  field.addEventListener("input", onInput);
+  for (const each of others) setEditable(each, false);
+  for (let left = MAX_STEPS; left > 0 && !isDone; left--) {
+    if (!document.queryCommandEnabled(step)) break;
+    document.execCommand(step);
   }
-  for (const editor of editors) editor.contentEditable = "true";
-  window.removeEventListener("input", onInput, { capture: true });
+  for (const each of others) setEditable(each, true);
+  field.removeEventListener("input", onInput);
+  // The caret has gone with what was passed over, and nothing could be typed.
+  if (!isDone && selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
+}
+
+function isField(element: unknown): element is HTMLInputElement | HTMLTextAreaElement {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+function setEditable(element: HTMLElement, isEditable: boolean) {
+  if (isField(element)) element.readOnly = !isEditable;
+  else element.contentEditable = String(isEditable);
 }

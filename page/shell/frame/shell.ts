@@ -1,5 +1,6 @@
 import { isOneOf } from "../../../common/checks";
 import { BOTTOM_TABS, type ShellLayout } from "../../../common/shell-layout";
+import { bindFieldHistory } from "../field-history";
 import { findElement } from "../page-regions";
 import { mountAppMenu } from "./app-menu";
 import { type CenterHooks, createCenterSurfaces } from "./center-surfaces";
@@ -112,6 +113,7 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   const refreshMemoryLink = mountMemoryLink(center.showMemory);
   paint();
 
+  bindFieldHistory();
   bindShellShortcuts(editor, commands.run);
   bindSidebarSections();
   bindPanelResizers(layout);
