@@ -68,7 +68,7 @@ export function mountSettingsSections(onSelect: (section: SettingsSection) => vo
   };
 }
 
-/** The first control that can be used on the shown page, or its heading. */
+/** The first control that can be used on the shown page, the main one beside it, or its heading. */
 export function focusSettings(): void {
   const page = findElement("[data-settings-page]:not([hidden])");
   // Else it would begin where the last one was left.
@@ -76,6 +76,11 @@ export function focusSettings(): void {
   const controls = page?.querySelectorAll<HTMLElement>(
     ":is(select, input, button, textarea):not(:disabled)",
   );
-  const first = [...(controls ?? [])].find((control) => control.checkVisibility());
-  (first ?? page?.querySelector<HTMLElement>("h2"))?.focus();
+  const usable = [...(controls ?? [])].filter((control) => control.checkVisibility());
+  const [first] = usable;
+  const main = usable.find(
+    ({ classList, parentElement }) =>
+      classList.contains("primary") && parentElement === first?.parentElement,
+  );
+  (main ?? first ?? page?.querySelector<HTMLElement>("h2"))?.focus();
 }
