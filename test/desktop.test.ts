@@ -12,7 +12,7 @@ import type { FolderListing } from "../desktop/window-operations";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 import { dropFile } from "./drop-file";
-import { waitUntilListed } from "./file-dialog";
+import { acceptFileDialog, waitUntilListed } from "./file-dialog";
 import { temporaryFolder } from "./temporary-folder";
 
 vi.mock("../desktop/folder-listing", { spy: true });
@@ -325,6 +325,20 @@ test("a typed ~ leads home, also where a file is to be saved", async () => {
   await page.keyboard.press("Escape");
   await expect.poll(() => chosen).toHaveBeenCalledWith(undefined);
 });
+
+test.each(["the name", "the path"])(
+  "a whole path is saved to at once in place of %s",
+  async (field) => {
+    const folder = temporaryFolder();
+    const chosen = vi.fn();
+    void desktop.saveFile({ suggestedName: "a.txt", folder: tmpdir() }).then(chosen);
+    await untilDialogOpens();
+    await page.keyboard.press(field === "the name" ? "Control+a" : "Control+l");
+    await page.keyboard.insertText(join(folder, "new.md"));
+    await acceptFileDialog(page);
+    await expect.poll(() => chosen).toHaveBeenCalledWith(join(folder, "new.md"));
+  },
+);
 
 test("Enter goes into a marked folder, and then takes it", async () => {
   const folder = temporaryFolder();

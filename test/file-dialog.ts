@@ -3,14 +3,26 @@ import { expect } from "vitest";
 
 /** Names a folder or file in Vantor's own file dialog and accepts it. */
 export async function chooseInFileDialog(page: Page, path: string): Promise<void> {
+  await withAcceptButton(page, async (click) => {
+    await page.keyboard.press("Control+l");
+    await page.keyboard.insertText(path);
+    await click();
+  });
+}
+
+/** Clicks the button once, which has to be enough. */
+export const acceptFileDialog = (page: Page) => withAcceptButton(page, (click) => click());
+
+/** Settles when the dialog has closed. */
+async function withAcceptButton(page: Page, use: (click: () => Promise<void>) => Promise<void>) {
   // The dialog lies in a closed shadow root: scripts can't see it, the browser's tools can.
   const session = await page.context().newCDPSession(page);
   await session.send("DOM.enable");
   await expect.poll(() => findButton(session, "accept")).toBeDefined();
-  await page.keyboard.press("Control+l");
-  await page.keyboard.insertText(path);
-  const [x = 0, y = 0] = (await findButton(session, "accept")) ?? [];
-  await page.mouse.click(x + 5, y + 5);
+  await use(async () => {
+    const [x = 0, y = 0] = (await findButton(session, "accept")) ?? [];
+    await page.mouse.click(x + 5, y + 5);
+  });
   await expect.poll(() => findButton(session, "accept")).toBeUndefined();
   await session.detach();
 }

@@ -148,7 +148,9 @@ export function showFileDialog(
       const name = parts.name.value.trim();
       if (name === "") return;
       if (name.includes("/") || name.includes(state.listing.separator)) {
-        await visitTyped(name);
+        const found = await visitTyped(name);
+        if (found === "folder") parts.name.value = request.name;
+        else if (found === "file") await acceptName();
         return;
       }
       // Somebody may have written it since the folder was shown.
@@ -165,10 +167,10 @@ export function showFileDialog(
     }
 
     /**
-     * A folder is entered; a file is chosen, or named where a new one is to be saved. True when it
-     * was a folder.
+     * A folder is entered; a file is chosen, or named where one is to be saved. Answers what is shown
+     * now, if that is what was typed.
      */
-    async function visitTyped(typed: string): Promise<boolean> {
+    async function visitTyped(typed: string): Promise<"folder" | "file" | undefined> {
       state.visit += 1;
       const own = state.visit;
       const path = /^(?:[/\\~]|[a-z]:)/i.test(typed) ? typed : fullPath(typed);
@@ -176,21 +178,22 @@ export function showFileDialog(
       const { folder, name } = splitPath(trimmed);
       // Without a folder before it, such as "~", it is one itself.
       const above = folder === "" || name === "" ? undefined : await listFolder(folder);
-      if (own !== state.visit) return false;
+      if (own !== state.visit) return undefined;
       const entry = above?.entries.find((each) => each.name === name);
       if (!above || above.error || !entry || entry.directory) {
-        const isNew = request.kind === "save" && above && !above.error && !entry;
+        const isFile = request.kind === "save" && trimmed === path;
+        const isNew = isFile && above && !above.error && !entry;
         const isShown = await visit(isNew ? folder : trimmed);
-        if (!isNew) return isShown;
-        parts.name.value = name;
+        if (!isShown || !isNew) return isShown ? "folder" : undefined;
       } else if (request.kind === "open") {
         finish([pathIn(above, name)]);
-      } else {
-        await visit(folder, name);
-        if (request.kind === "save") parts.name.value = name;
+        return undefined;
+      } else if (!(await visit(folder, name))) {
+        return undefined;
       }
+      if (request.kind === "save") parts.name.value = name;
       paintAccept();
-      return false;
+      return request.kind === "save" ? "file" : undefined;
     }
 
     function goUp() {
