@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
@@ -62,6 +63,14 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   expect(restored).toEqual({ ok: true, message: "" });
   await again.kill();
 
+  // The user keeps some of them in a repository.
+  const tracked = ["handoff/app/team.md", "plans/done/app/team.md"].map(
+    (path) => `.vantor/${path}`,
+  );
+  writeOldDocuments(userData, Object.fromEntries(tracked.map((path) => [path, "# Ours"])));
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: join(userData, ".vantor") });
+  git("init", "-q");
+  git("add", "*/team.md");
   const old = ".vantor/handoff/app/sunday.md";
   writeOldDocuments(userData, { [old]: "# Sunday" });
   const { app: last } = await openChat(options);
@@ -69,6 +78,7 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   await expect.poll(() => existsSync(join(userData, old))).toBe(false);
   expect(readFileSync(join(userData, handoff), "utf8")).toContain("The logout is left to do.");
   expect(readFileSync(goneOn, "utf8")).toContain("The icons are done.");
+  expect(tracked.filter((path) => !existsSync(join(userData, path)))).toEqual([]);
   await last.stop();
   expect(isRunning(enginePid())).toBe(false);
 });

@@ -4,12 +4,13 @@ import type { QuorleProbe } from "../../../common/memory-engine";
 import { listFiles } from "../../agent/documents/app-tree-files";
 import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import { resourcesFolder } from "../../core/build-facts";
+import { trackedFiles } from "../../git/tracked-files";
 import type { ReadyServices, Services } from "../../services";
 import type { ToolExecutors } from "../../workspace-tools/memory-tool-host";
 import { createQuorleBridge, type QuorleBridge } from "./engine-bridge";
 import { discoverQuorleBridgeLaunch } from "./engine-discovery";
 import { runProbe } from "./engine-page-probe";
-import { createLocalMemory, type LocalMemory } from "./local-memory";
+import { createLocalMemory, type LocalMemory, type RestingDocuments } from "./local-memory";
 import { createMemoryArchive, type MemoryArchive } from "./memory-archive";
 import { createMemoryForPrompts } from "./memory-for-prompts";
 import { createMemoryIndex, type MemoryIndex } from "./memory-index";
@@ -102,19 +103,27 @@ export function createMemoryEngineServices(
     accountName: async () => (await statusStripSources.accountName?.()) ?? null,
   });
 
-  /** While the hosted memory is used, only what it has already. */
-  async function handoffsToArchive(): Promise<readonly string[] | undefined> {
+  /** While the hosted memory is used, only the handoffs that it has already. */
+  async function archivable(): Promise<RestingDocuments> {
     const isRemote = await isRemoteOn().catch(() => false);
     const synced = isRemote ? await later().hostedSync.syncedMemoryPaths() : undefined;
-    const staying = await restored.untouched();
-    if (staying.length === 0) return synced;
-    const handoffs = synced ?? (await listFiles(join(vantorRootFor(userDataRoot), "handoff")));
-    return handoffs.filter((path) => !staying.includes(path));
+    const root = vantorRootFor(userDataRoot);
+    // The user may keep the shared documents in a repository: the next commit would delete them there.
+    const staying = new Set([...(await restored.untouched()), ...(await trackedFiles(root))]);
+    if (staying.size === 0) return { kinds: ["handoff", "plan"], handoffs: synced };
+    const handoffs = synced ?? (await listFiles(join(root, "handoff")));
+    // The engine can leave out single handoffs, but not single plans.
+    const plans = join(root, "plans", "/");
+    const hasPlan = [...staying].some((path) => path.startsWith(plans));
+    return {
+      kinds: hasPlan ? ["handoff"] : ["handoff", "plan"],
+      handoffs: handoffs.filter((path) => !staying.has(path)),
+    };
   }
 
   const settle = createSettle({
     sharedMemory: async () => memoryOver(await engine(), [{ root: userDataRoot, readWrite: true }]),
-    handoffsToArchive,
+    archivable,
     onChange: memoryLooks.forget,
   });
 

@@ -45,6 +45,13 @@ export interface ArchivedPath {
   path: string;
 }
 
+/** What the engine may archive without being asked. */
+export interface RestingDocuments {
+  kinds: readonly ("handoff" | "plan")[];
+  /** The real paths of the handoffs that may go; all when left out. */
+  handoffs?: readonly string[] | undefined;
+}
+
 interface ArchiveReach {
   /** Only this one; empty for all. */
   workspace?: string;
@@ -183,11 +190,11 @@ export function createLocalMemory(
       archive("archive_preview", "would_prune", project, reach),
     archiveExecute: (project: string, reach: ArchiveReach = {}) =>
       archive("archive_execute", "pruned", project, reach),
-    /** Without being asked: the handoffs that are at rest, and the plans that are done. */
-    archiveQuiet: (quietMinutes: number, handoffs: readonly string[] | undefined) =>
+    /** The handoffs that are at rest, and the plans that are done. */
+    archiveQuiet: (quietMinutes: number, { kinds, handoffs }: RestingDocuments) =>
       ask("archive_execute", {
         immediate: true,
-        kinds: ["handoff", "plan"],
+        kinds,
         quiet_minutes: quietMinutes,
         ...(handoffs && { remote_synced_paths: handoffs }),
       }),

@@ -1,10 +1,12 @@
 import {
   appendFileSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   utimesSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -125,6 +127,19 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
     known.map(async ({ path, project }) => (await memory.get(path, project)).document?.body),
   );
   expect(bodies).toEqual(expect.arrayContaining([...texts, "## i4"]));
+});
+
+test("a link or folder in the place of an archived document keeps no other from being indexed", async () => {
+  const { root, at, archive, memory } = openArchive();
+  const [folder, file] = [at("one/app/.vantor/handoff/app"), at("site/page.md")];
+  writeOldDocuments(root, { [`one/app/${HANDOFF}.md`]: "# More", "site/page.md": "# Page" });
+  const { paths } = await archive.preview("app");
+  expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
+  mkdirSync(join(folder, "old.md.md"));
+  symlinkSync(file, join(folder, "old.md"));
+  expect(await memory.index()).toMatchObject({ ok: true, message: "" });
+  expect(readdirSync(folder)).toEqual(["old-2.md", "old.md.md"]);
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "db_only" } });
 });
 
 test("keeps the documents of two projects apart whose folders have one name", async () => {

@@ -28,7 +28,7 @@ test("an agent takes up a handoff that has left the disk, and learns nothing of 
     const shared = createLocalMemory(bridge, [{ root: userDataRoot, readWrite: true }]);
     const settle = createSettle({
       sharedMemory: async () => shared,
-      handoffsToArchive: async () => undefined,
+      archivable: async () => ({ kinds: ["handoff"] }),
       onChange: done,
     });
     settle.schedule();

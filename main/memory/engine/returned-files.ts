@@ -1,3 +1,5 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import {
   exists,
   moveFile,
@@ -29,12 +31,28 @@ export async function renameReturnedFiles(
   });
   const archived = sources.filter(({ origin }) => origin === "archived");
   const places = new Set(archived.map(({ place }) => place));
+  const onDisk = await entriesIn(new Set(archived.map(({ place }) => dirname(place))));
   const isTaken = async (path: string) => places.has(path) || exists(path);
   for (const source of archived) {
     const { place } = source;
-    if (!(await exists(place)) || (await holdsSameText(memory, source))) continue;
+    if (!onDisk.has(place) || (await holdsSameText(memory, source))) continue;
     await moveFile(place, await uniqueDestination(place, isTaken));
   }
+}
+
+/** Thousands are archived from a few folders. Looking at each of them would take seconds. */
+async function entriesIn(folders: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+  const lists = await Promise.all(
+    [...folders].map(async (folder) => {
+      const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+        if (error.code === "ENOENT" || error.code === "ENOTDIR") return [];
+        throw error;
+      });
+      const others = entries.filter((entry) => !entry.isDirectory());
+      return others.map(({ name }) => join(folder, name));
+    }),
+  );
+  return new Set(lists.flat());
 }
 
 /** An engine that dies while it archives or restores leaves the file where it is. */
@@ -43,5 +61,7 @@ async function holdsSameText(
   { path, place, project }: MemorySource,
 ): Promise<boolean> {
   const { document } = await memory.get(path, project);
-  return document?.body === (await readDocument(place));
+  // A link can be moved out of the way, but not read.
+  const text = await readDocument(place).catch(() => undefined);
+  return text !== undefined && document?.body === text;
 }

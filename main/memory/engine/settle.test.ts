@@ -22,7 +22,7 @@ function start(synced?: string[], engineThere = true) {
       if (!engineThere) throw new Error("Memory is off");
       return createLocalMemory({ library }, [{ root: "/data", readWrite: true }]);
     },
-    handoffsToArchive: async () => synced,
+    archivable: async () => ({ kinds: ["handoff", "plan"], handoffs: synced }),
     onChange() {},
   });
   async function answerAll() {

@@ -1,12 +1,12 @@
 import { quietly } from "../../../base/quietly";
 import { createSerialQueue } from "../../../base/serial-queue";
-import type { LocalMemory } from "./local-memory";
+import type { LocalMemory, RestingDocuments } from "./local-memory";
 
 interface SettleInput {
   /** The index of the shared documents. Fails while Memory is off or there is no engine. */
   sharedMemory(): Promise<Pick<LocalMemory, "index" | "archiveQuiet">>;
-  /** The handoffs that may leave the disk, by their real paths; nothing when all may. */
-  handoffsToArchive(): Promise<readonly string[] | undefined>;
+  /** What may leave the disk once it is at rest. */
+  archivable(): Promise<RestingDocuments>;
   /** The index holds other documents now. */
   onChange(): void;
 }
@@ -21,7 +21,7 @@ const LATER_MS = 11 * 60_000;
  * done from the disk into its index.
  */
 export function createSettle(input: SettleInput) {
-  const { sharedMemory, handoffsToArchive, onChange } = input;
+  const { sharedMemory, archivable, onChange } = input;
   const inTurn = createSerialQueue();
   let isWaiting = false;
   let timer: NodeJS.Timeout | undefined;
@@ -35,7 +35,7 @@ export function createSettle(input: SettleInput) {
     if (!memory) return;
     const indexed = await memory.index();
     if (!indexed.ok) throw new Error(indexed.message);
-    const archived = await memory.archiveQuiet(QUIET_MINUTES, await handoffsToArchive());
+    const archived = await memory.archiveQuiet(QUIET_MINUTES, await archivable());
     onChange();
     if (!archived.ok) throw new Error(archived.message);
   }
