@@ -1,6 +1,7 @@
 import type { MemoryObject } from "../../common/memory-documents";
 import { memoryRemoteSkipMessage } from "../../common/memory-engine";
 import { askConfirm } from "../shell/dialogs";
+import { userText } from "../shell/user-text";
 import type { DocumentAction } from "./document-cards";
 import { canRestore } from "./document-view";
 
@@ -73,7 +74,7 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
       return setNote("Restore canceled.");
     }
     const { ok, message } = await vantor.memory.restore({ project, path, workspace });
-    if (!ok) return setNote(message || "Restore failed.");
+    if (!ok) return setNote(userText(message) || "Restore failed.");
     closeDocument();
     setNote("Document restored to the local workspace.");
     return reload();

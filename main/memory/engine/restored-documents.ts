@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { createJsonStore } from "../../../base/json-store";
+import { quietly } from "../../../base/quietly";
 import { isPlainObject, isString } from "../../../common/checks";
 
 /** By its real path: how a document stood when it was restored; empty until that is known. */
@@ -39,9 +40,8 @@ export function createRestoredDocuments(userDataRoot: string) {
       // Vantor may be killed meanwhile.
       await note(place);
       const result = await restore();
-      // Whoever has looked in between has found no file.
-      await note(place);
-      await untouched();
+      // Whoever has looked in between has found no file. The document is back, whatever becomes of this.
+      await quietly(() => note(place).then(untouched));
       return result;
     },
   };
