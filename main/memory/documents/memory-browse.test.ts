@@ -196,6 +196,27 @@ test("lists the newest documents of a project, and says how many there are", asy
   expect(titles(byWord.results)).toEqual(["Ours", "The app itself", "Theirs"]);
 });
 
+test("finds archived documents of one title, however many newer ones there are", async () => {
+  const archived = { project: "app", title: "Handoff", storage: "db_only" };
+  const newer = { project: "other", title: "Note", updated_at: "2026-01-01T00:00:00Z" };
+  const { browse } = stage({
+    index: {
+      data: [
+        { ...archived, path: "handoff/app/1.md" },
+        { ...archived, path: "handoff/app/2.md" },
+        ...Array.from({ length: 1500 }, (_, at) => ({ ...newer, path: `handoff/other/${at}.md` })),
+      ],
+    },
+  });
+  const { latest } = await browse("");
+  expect(latest.map(({ project, count }) => [project, count])).toEqual([
+    ["other", 1500],
+    ["app", 2],
+  ]);
+  expect((await browse("app", "app")).results).toHaveLength(2);
+  expect((await browse("handoff")).found).toBe(2);
+});
+
 test("says why the hosted search failed only when nothing else was found", async () => {
   const { browse } = stage({ files: { "data/.vantor/plans/x.md": "# Icons" }, hosted: [] });
   expect((await browse("icons")).note).toBe("");

@@ -14,7 +14,8 @@ import { compareNames } from "../../projects/root-jail";
 import { promptHasSecretMaterial } from "../secret-material";
 import type { MemorySource } from "./memory-sources";
 
-const BROWSE_CAP = 1500;
+/** Of all that there is, for the graph. */
+const DOCUMENTS_CAP = 1500;
 const HOME_TAKE = 8;
 const LOCAL_TAKE = 40;
 const SUMMARY_CAP = 1000;
@@ -44,35 +45,35 @@ export const EMPTY_PAGE: MemoryBrowsePage = {
 
 /** What the memory page shows for a query, or of one project. Without either it is its home page. */
 export function presentMemory(input: MemoryPageInput): MemoryBrowsePage {
-  const { projectRoot, request, hostedFailure } = input;
+  const { projectRoot, request, hosted, hostedFailure } = input;
   const { query, project = "", withDocuments = false } = request;
-  const local = newestFirst(input.local).slice(0, BROWSE_CAP).map(toObject);
-  const hosted = input.hosted.map(toObject);
+  const local = newestFirst(input.local);
+  const documents = withDocuments ? withHosted(local.slice(0, DOCUMENTS_CAP), hosted) : [];
   const common = {
     ...EMPTY_PAGE,
     projectName: basename(projectRoot),
-    documents: withDocuments ? [...local, ...mergeObjects(local, hosted).filter(isShared)] : [],
+    documents: documents.map(toObject),
   };
 
   if (project === "" && memoryTerms(query).length === 0) {
-    const rows = projectRows(mergeObjects(local, hosted));
+    const rows = projectRows(withHosted(local, hosted));
     return { ...common, latest: topRows(rows, "latest"), frequent: topRows(rows, "count") };
   }
-  const isOwn = (object: MemoryObject) => isSameProject(object.project, project);
+  const isOwn = (source: MemorySource) => isSameProject(source.project, project);
   const hits = local.filter(project === "" ? matcherOf(query) : isOwn);
-  const found = newestFirst(mergeObjects(hits, project === "" ? hosted : hosted.filter(isOwn)));
+  const found = newestFirst(withHosted(hits, project === "" ? hosted : hosted.filter(isOwn)));
   // The hosted memory has chosen few, and by more than their words.
-  const newest = new Set(found.filter((object) => !isShared(object)).slice(0, LOCAL_TAKE));
+  const newest = new Set(found.filter((source) => !isShared(source)).slice(0, LOCAL_TAKE));
   return {
     ...common,
     page: "results",
-    results: found.filter((object) => isShared(object) || newest.has(object)),
+    results: found.filter((source) => isShared(source) || newest.has(source)).map(toObject),
     found: found.length,
     note: hits.length === 0 ? hostedFailure.trim() : "",
   };
 }
 
-const isShared = ({ origin }: Pick<MemoryObject, "origin">) => origin === "shared";
+const isShared = ({ origin }: MemorySource) => origin === "shared";
 
 function toObject(source: MemorySource): MemoryObject {
   const { project, kind, title, summary, when, origin, onDisk, status } = source;
@@ -93,36 +94,35 @@ function toObject(source: MemorySource): MemoryObject {
   };
 }
 
-function newestFirst<T extends Pick<MemoryObject, "when" | "title">>(list: readonly T[]): T[] {
+function newestFirst(list: readonly MemorySource[]): MemorySource[] {
   return list.toSorted(
     (one, other) => other.when - one.when || compareNames(one.title, other.title),
   );
 }
 
-/** Of several with one project and title, the first counts. */
-function mergeObjects(
-  first: readonly MemoryObject[],
-  second: readonly MemoryObject[],
-): MemoryObject[] {
-  const known = new Set<string>();
-  return [...first, ...second].filter(({ project, title }) => {
-    const key = `${project}\n${title}`.toLowerCase();
-    return !known.has(key) && known.add(key);
-  });
+/** The hosted memory may tell of what lies here, too: by its project and title. */
+function withHosted(
+  local: readonly MemorySource[],
+  hosted: readonly MemorySource[],
+): MemorySource[] {
+  const nameOf = ({ project, title }: MemorySource) => `${project}\n${title}`.toLowerCase();
+  const known = new Set(local.map(nameOf));
+  const others = hosted.filter((source) => !known.has(nameOf(source)) && known.add(nameOf(source)));
+  return [...local, ...others];
 }
 
 /** Whether a document holds every word of the query. */
 function matcherOf(query: string) {
   const terms = memoryTerms(query).map((term) => term.toLowerCase());
-  return ({ project, title, summary, kind }: MemoryObject) => {
+  return ({ project, title, summary, kind }: MemorySource) => {
     const text = [project, title, summary, kind].join("\n").toLowerCase();
     return terms.every((term) => text.includes(term));
   };
 }
 
-function projectRows(objects: readonly MemoryObject[]): MemoryProjectRow[] {
+function projectRows(sources: readonly MemorySource[]): MemoryProjectRow[] {
   const rows = new Map<string, MemoryProjectRow>();
-  for (const { project, when } of objects) {
+  for (const { project, when } of sources) {
     if (project === "") continue;
     const key = project.toLowerCase();
     const row = rows.get(key) ?? { project, latest: 0, count: 0 };
