@@ -63,8 +63,10 @@ interface ArchiveReach {
 const REQUEST_MS = 120_000;
 /** What is still being worked on stays on the disk. */
 const ARCHIVE_FIELDS = { older_than_hours: 24, kinds: ["handoff", "revision"] };
+/** Stands for all time: the engine is always given a number of hours. */
+export const TWENTY_YEARS_HOURS = 20 * 365 * 24;
 /** The newest documents, for where the answer with all of them is too long to be read. */
-const NEWEST = { operation: "recent", hours: 20 * 365 * 24, limit: 1500 };
+const NEWEST = { operation: "recent", hours: TWENTY_YEARS_HOURS, limit: 1500 };
 const NOT_INDEXED = "no local index";
 
 /** Why a workspace has nothing to tell yet. */

@@ -21,7 +21,7 @@ import { parseMemoryGraph } from "./engine-graph";
 import { engineFailure } from "./engine-text";
 import { memoryIndexView } from "./index-view";
 import { createLastKnown } from "./last-known";
-import { countsByKind, indexTotals, type LocalMemory } from "./local-memory";
+import { countsByKind, indexTotals, type LocalMemory, TWENTY_YEARS_HOURS } from "./local-memory";
 import type { SharedLooks } from "./shared-looks";
 
 interface MemoryIndexInput {
@@ -38,7 +38,6 @@ interface MemoryIndexInput {
 
 /** In UTF-16 units of JSON. */
 const MAX_GRAPH_LENGTH = 2 * 1024 * 1024;
-const DEFAULT_GRAPH_HOURS = 720;
 
 export type MemoryIndex = ReturnType<typeof createMemoryIndex>;
 
@@ -114,7 +113,7 @@ export function createMemoryIndex(input: MemoryIndexInput) {
       const unavailable = { available: false, ...emptyMemoryGraph() };
       try {
         const memory = await localMemory();
-        const { ok, graph } = await memory.graph("", hours ?? DEFAULT_GRAPH_HOURS);
+        const { ok, graph } = await memory.graph("", hours ?? TWENTY_YEARS_HOURS);
         const fits = ok && JSON.stringify(graph).length <= MAX_GRAPH_LENGTH;
         return fits ? { available: true, ...parseMemoryGraph(graph) } : unavailable;
       } catch {

@@ -4,7 +4,7 @@ import { isPlainObject, isString } from "../../../common/checks";
 import type { ToolPayload } from "../../../common/tool-descriptor";
 import type { MemoryToolName } from "../../../common/workspace-tools";
 import type { QuorleBridge } from "./engine-bridge";
-import { createLocalMemory, type LocalMemory } from "./local-memory";
+import { createLocalMemory, type LocalMemory, TWENTY_YEARS_HOURS } from "./local-memory";
 import { workspaceRootOf } from "./memory-workspaces";
 
 interface MemoryToolsInput {
@@ -16,7 +16,6 @@ interface MemoryToolsInput {
 type Arguments = Readonly<Record<string, unknown>>;
 
 const WEEK_HOURS = 168;
-const TWENTY_YEARS_HOURS = 175_200;
 
 /**
  * The agents' view of memory: one project at a time, read-only, and only projects whose folders are
