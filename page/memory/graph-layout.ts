@@ -56,22 +56,27 @@ export function layoutMemoryGraph(
   return nodes.map(({ id }) => ({ id, ...(points.get(id) ?? inTheMiddle(id)) }));
 }
 
-/** Names that differ in their last letter alone would lie upon each other: others are tried for them. */
+/**
+ * Names that differ in their last letter alone would lie upon each other: others are tried for them.
+ * Where there is no place with enough room, the roomiest is taken.
+ */
 function freePlace(
   id: string,
   taken: readonly Place[],
   distance: number,
   placeOf: (id: string) => Place,
 ): Place {
-  const isFree = ({ x, y }: Place) =>
-    taken.every((other) => Math.hypot(other.x - x, other.y - y) >= distance);
-  const first = placeOf(id);
-  if (isFree(first)) return first;
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  // Squares, since there may be thousands of documents.
+  const roomAt = ({ x, y }: Place) =>
+    taken.reduce((room, other) => Math.min(room, (other.x - x) ** 2 + (other.y - y) ** 2), Infinity);
+  let best = placeOf(id);
+  let room = roomAt(best);
+  for (let attempt = 1; attempt <= ATTEMPTS && room < distance ** 2; attempt += 1) {
     const next = placeOf(`${attempt}${id}`);
-    if (isFree(next)) return next;
+    const nextRoom = roomAt(next);
+    if (nextRoom > room) [best, room] = [next, nextRoom];
   }
-  return first;
+  return best;
 }
 
 function inTheMiddle(id: string): Place {
