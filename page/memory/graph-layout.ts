@@ -68,7 +68,10 @@ function freePlace(
 ): Place {
   // Squares, since there may be thousands of documents.
   const roomAt = ({ x, y }: Place) =>
-    taken.reduce((room, other) => Math.min(room, (other.x - x) ** 2 + (other.y - y) ** 2), Infinity);
+    taken.reduce(
+      (room, other) => Math.min(room, (other.x - x) ** 2 + (other.y - y) ** 2),
+      Infinity,
+    );
   let best = placeOf(id);
   let room = roomAt(best);
   for (let attempt = 1; attempt <= ATTEMPTS && room < distance ** 2; attempt += 1) {
