@@ -167,6 +167,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
           targetId,
           options: { ...windowOptions, ...(position && { position }) },
           isFirst: windows.length === 0,
+          headless,
           maximisedMark: join(profileFolder, "maximised"),
           pageFolder: join(outFolder, "page"),
           ...scripts,

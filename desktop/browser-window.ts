@@ -15,6 +15,9 @@ import { createWindowViews, type WindowViews } from "./window-views";
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
 
+/** As high as most systems draw it. */
+const TITLE_BAR_HEIGHT = 40;
+
 interface BrowserWindowInput {
   connection: BrowserConnection;
   session: BrowserSession;
@@ -22,6 +25,7 @@ interface BrowserWindowInput {
   options: WindowOptions;
   /** Others are opened beside it. */
   isFirst: boolean;
+  headless: boolean;
   maximisedMark: string;
   pageFolder: string;
   bridgeScript: string;
@@ -246,6 +250,17 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     session.tell("Page.bringToFront");
   }
 
+  /** The message box would lie below a small screen. Where the user has put the window, it stays. */
+  async function isTooLarge() {
+    if (input.headless || options.position) return false;
+    await loaded;
+    const { result } = await session.send("Runtime.evaluate", {
+      expression: `screen.availWidth < ${options.width} ||
+        screen.availHeight < ${options.height + TITLE_BAR_HEIGHT}`,
+    });
+    return result.value === true;
+  }
+
   async function start() {
     session.tell("Page.enable");
     session.tell("Inspector.enable");
@@ -259,7 +274,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const begun = session.send("Runtime.runIfWaitingForDebugger");
     const placed = place
       .put({ ...options, ...options.position })
-      .then(() => (input.isFirst ? place.maximiseAgain() : undefined))
+      .then(async () => {
+        const isWanted = input.isFirst && (place.wasMaximised() || (await isTooLarge()));
+        if (isWanted) await place.maximise();
+      })
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
       .catch((error) => {
         if (!state.free && !state.destroyed) {

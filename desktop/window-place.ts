@@ -24,8 +24,9 @@ interface WindowPlace {
   /** Begins to tell of changes: what went before was not the user's doing. */
   watch(): Promise<void>;
   put(place: { width: number; height: number; x?: number; y?: number }): Promise<void>;
-  /** Does so when the last window that was at rest was maximised. */
-  maximiseAgain(): Promise<void>;
+  /** True when the last window that came to rest was. */
+  wasMaximised(): boolean;
+  maximise(): Promise<void>;
   bounds(): Promise<WindowBounds>;
   restoreIfMinimised(): Promise<void>;
   /** Tells of a change at once instead of when the window is at rest. */
@@ -109,9 +110,8 @@ export function createWindowPlace(input: WindowPlaceInput): WindowPlace {
       timer.unref();
     },
     put: (place) => inTurn(() => putNow(place)),
-    async maximiseAgain() {
-      if (existsSync(maximisedMark)) await set({ windowState: "maximized" });
-    },
+    wasMaximised: () => existsSync(maximisedMark),
+    maximise: () => set({ windowState: "maximized" }),
     async bounds() {
       const { width = 0, height = 0, left = 0, top = 0 } = (await read()).bounds;
       return { width, height, x: left, y: top };
