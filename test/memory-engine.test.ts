@@ -30,10 +30,11 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   await send(app, "ask", { callTool: "memory_recent", with: { project: "app" } });
   await hear(app, handoff);
   await expect.poll(() => isIdle(app)).toBe(true);
-  const goneOn = join(userData, ".vantor/handoff/app/monday-2.md");
-  await expect.poll(() => existsSync(goneOn)).toBe(true);
+  const earlier = ".vantor/handoff/app/monday-2.md";
+  await expect.poll(() => counts(app)).toContain(indexed);
+  await expect.poll(() => existsSync(join(userData, earlier))).toBe(false);
   process.kill(enginePid(), "SIGKILL");
-  await send(app, "ask", { callTool: "memory_get", with: { project: "app", path: handoff } });
+  await send(app, "ask", { callTool: "memory_get", with: { project: "app", path: earlier } });
   await hear(app, "The logout is left to do.");
 
   const pid = enginePid();
@@ -57,7 +58,7 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   });
   const restored = await again.page.evaluate((request) => vantor.memory.restore(request), {
     project: "app",
-    path: handoff,
+    path: earlier,
     workspace: userData,
   });
   expect(restored).toEqual({ ok: true, message: "" });
@@ -76,8 +77,8 @@ test("an agent goes on with work whose handoff the engine has archived, whatever
   const { app: last } = await openChat(options);
   await send(last, "ask", { say: "Nothing to do." });
   await expect.poll(() => existsSync(join(userData, old))).toBe(false);
-  expect(readFileSync(join(userData, handoff), "utf8")).toContain("The logout is left to do.");
-  expect(readFileSync(goneOn, "utf8")).toContain("The icons are done.");
+  expect(readFileSync(join(userData, earlier), "utf8")).toContain("The logout is left to do.");
+  expect(readFileSync(join(userData, handoff), "utf8")).toContain("The icons are done.");
   expect(tracked.filter((path) => !existsSync(join(userData, path)))).toEqual([]);
   await last.stop();
   expect(isRunning(enginePid())).toBe(false);

@@ -76,7 +76,7 @@ export type LocalMemory = ReturnType<typeof createLocalMemory>;
 
 /**
  * The engine's index over several workspaces, which it is asked for one after the other.
- * `keepApart` is done before the engine puts one text in the place of another.
+ * `keepApart` is done before the engine reads a workspace, and may put one text in the place of another.
  */
 export function createLocalMemory(
   bridge: Pick<QuorleBridge, "library">,
@@ -201,8 +201,7 @@ export function createLocalMemory(
         ...(handoffs && { remote_synced_paths: handoffs }),
       }),
     async restore(path: string, project: string, workspace = "") {
-      const reach = { writes: true, project, workspace, prepare: keepApart };
-      const result = await ask("restore", { path }, reach);
+      const result = await ask("restore", { path }, { writes: true, project, workspace });
       return { ...result, ok: isRestored(path, result.workspaces) };
     },
 

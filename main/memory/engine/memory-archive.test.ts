@@ -21,7 +21,7 @@ import { createLocalMemory } from "./local-memory";
 import { createMemoryArchive } from "./memory-archive";
 import { documentPlaces } from "./memory-workspaces";
 import { createRestoredDocuments } from "./restored-documents";
-import { renameReturnedFiles } from "./returned-files";
+import { keepArchivedTexts } from "./returned-files";
 
 const HANDOFF = ".vantor/handoff/app/old.md";
 
@@ -40,7 +40,7 @@ function openArchive(behaviour?: Record<string, string>, others: string[] = []) 
     readWrite: true,
   }));
   const memory = createLocalMemory(bridge, workspaces, (folder) =>
-    renameReturnedFiles(bridge, folder, placeOf),
+    keepArchivedTexts(bridge, folder, placeOf),
   );
   const archive = createMemoryArchive({
     localMemory: async () => memory,
@@ -107,39 +107,47 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
   const { at, archive, memory, indexedSources } = openArchive();
   const folder = at("one/app/.vantor/handoff/app");
   const place = at(`one/app/${HANDOFF}`);
-  const texts = ["# Old work\nabout fonts"];
-  for (const text of ["## i2\nThe login.\n", "## i3\nThe logout.\n"]) {
+  async function archiveAll() {
     const { paths } = await archive.preview("app");
     expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
-    appendFileSync(place, text);
-    texts.push(text);
-    await memory.index();
-    writeOldDocuments(folder, { [readdirSync(folder)[0] ?? ""]: text });
+    expect(readdirSync(folder)).toEqual([]);
   }
-  expect(readdirSync(folder)).toEqual(["old-3.md"]);
+  const texts = ["# Old work\nabout fonts"];
+  for (const text of ["## i2\nThe login.\n## i3\nThe icons.\n", "## i4\nThe logout.\n"]) {
+    await archiveAll();
+    // After each of its turns.
+    for (const part of text.split(/(?=## )/)) {
+      appendFileSync(place, part);
+      await memory.index();
+    }
+    expect(readFileSync(place, "utf8")).toBe(text);
+    texts.push(text);
+    writeOldDocuments(folder, { "old.md": text });
+  }
+  expect(readdirSync(folder)).toEqual(["old-3.md", "old.md"]);
 
   // What is written meanwhile is not overwritten either.
-  appendFileSync(place, "## i4");
+  await archiveAll();
+  appendFileSync(place, "## i5");
   expect(await archive.restore("app", HANDOFF, at("one/app"))).toMatchObject({ ok: true });
   await memory.index();
   const known = await indexedSources();
   const bodies = await Promise.all(
     known.map(async ({ path, project }) => (await memory.get(path, project)).document?.body),
   );
-  expect(bodies).toEqual(expect.arrayContaining([...texts, "## i4"]));
+  expect(bodies).toEqual(expect.arrayContaining([...texts, "## i5"]));
 });
 
 test("a link or folder in the place of an archived document keeps no other from being indexed", async () => {
   const { root, at, archive, memory } = openArchive();
-  const [folder, file] = [at("one/app/.vantor/handoff/app"), at("site/page.md")];
+  const folder = at("one/app/.vantor/handoff/app");
   writeOldDocuments(root, { [`one/app/${HANDOFF}.md`]: "# More", "site/page.md": "# Page" });
   const { paths } = await archive.preview("app");
   expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
   mkdirSync(join(folder, "old.md.md"));
-  symlinkSync(file, join(folder, "old.md"));
+  symlinkSync(at("site/page.md"), join(folder, "old.md"));
   expect(await memory.index()).toMatchObject({ ok: true, message: "" });
-  expect(readdirSync(folder)).toEqual(["old-2.md", "old.md.md"]);
-  expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "db_only" } });
+  expect(readFileSync(join(folder, "old-2.md"), "utf8")).toBe("# Old work\nabout fonts");
 });
 
 test("keeps the documents of two projects apart whose folders have one name", async () => {

@@ -10,6 +10,7 @@ import { engineFailure } from "./engine-text";
 import type { ArchivedPath, LocalMemory } from "./local-memory";
 import type { DocumentPlaces } from "./memory-workspaces";
 import type { RestoredDocuments } from "./restored-documents";
+import { makeRoom } from "./returned-files";
 
 interface MemoryArchiveInput {
   /** Fails with why there is no engine. */
@@ -142,9 +143,11 @@ export function createMemoryArchive(input: MemoryArchiveInput) {
       if (!ok || document?.storage !== "db_only") {
         return { ok: false, message: "Only archived documents can be restored." };
       }
-      const answer = await restored.whileRestoring(placeOf(workspace, path), () =>
-        memory.restore(path, project, workspace),
-      );
+      const place = placeOf(workspace, path);
+      const answer = await restored.whileRestoring(place, async () => {
+        await makeRoom(place, document.body);
+        return memory.restore(path, project, workspace);
+      });
       if (answer.ok) return { ok: true, message: "" };
       return { ok: false, message: engineFailure(answer.message, "Restore failed.") };
     } catch (error) {
