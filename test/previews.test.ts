@@ -78,6 +78,23 @@ test("a document reaches its own files alone, and says where its links wanted to
   await expect.poll(frame).toBeUndefined();
 });
 
+test("a link under the mouse has no address to show, and keeps its look", async () => {
+  await preview("html", {
+    "doc/a.html": `<style>[href^="#"] { padding: 40px }</style>
+      <a href="b.html">plain</a> <a href="#b">styled</a>`,
+  });
+  const hover = async (name: string) => {
+    const link = frame()?.getByText(name);
+    await link?.hover();
+    return link?.evaluate((element: HTMLAnchorElement) => [
+      element.host === location.host,
+      getComputedStyle(element).padding,
+    ]);
+  };
+  expect(await hover("plain")).toEqual([false, "0px"]);
+  expect(await hover("styled")).toEqual([true, "40px"]);
+});
+
 test("the window's shortcuts work in a preview, and close neither it nor the window", async () => {
   const { page, window } = stage;
   const { events } = await preview("html", { "doc/a.html": "<input>" });

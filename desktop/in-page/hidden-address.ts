@@ -22,11 +22,22 @@ export function hideOwnAddresses() {
     const address = link?.getAttribute("href");
     if (!link || typeof address !== "string" || link.host !== location.host) return;
     hidden = { link, address };
+    const look = lookOf(link);
+    const animations = link.getAnimations();
     link.setAttribute("href", UNREADABLE + address);
+    // Some pages style links by their address. Without it such a link could shrink away from the mouse.
+    const isStyled =
+      lookOf(link) !== look || link.getAnimations().some((each) => !animations.includes(each));
+    if (isStyled) link.setAttribute("href", address);
   }
 
   for (const type of ["mouseover", "mousemove"] as const) addEventListener(type, hide, true);
   for (const type of ["mousedown", "click", "auxclick", "copy", "mouseout"] as const) {
     addEventListener(type, giveBack, true);
   }
+}
+
+function lookOf(link: HTMLAnchorElement) {
+  const style = getComputedStyle(link);
+  return [...style].map((name) => style.getPropertyValue(name)).join();
 }
