@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { GitIndexMutation } from "../../common/git-actions";
@@ -235,7 +243,10 @@ test("runs no program of a folder that came with its repository, but the filters
   const trap = (name: string) => `touch '${join(traps, name)}'; cat`;
   const trapped = () => readdirSync(traps);
   const base = { "a.txt": "a\r\n", ".gitattributes": "*.txt filter=mine text=auto\n" };
-  project.commit({ ...base, "b.txt": "b" });
+  project.write(base);
+  // Git compares what is as new as its index, and would want the file that is missing below.
+  utimesSync(join(project.root, "a.txt"), 1, 1);
+  project.commit({ "b.txt": "b" });
   mkdirSync(traps);
   const hooks = join(project.root, ".git/hooks");
   for (const hook of ["post-index-change", "reference-transaction"]) {
