@@ -18,7 +18,7 @@ import { createMemorySurface, type MemorySurfaces } from "./memory-surface";
 import { createMemoryTools } from "./memory-tools";
 import { documentPlaces, type MemoryWorkspace, memoryWorkspaces } from "./memory-workspaces";
 import { createRestoredDocuments } from "./restored-documents";
-import { keepArchivedTexts } from "./returned-files";
+import { keepingArchivedTexts } from "./returned-files";
 import { createSettle } from "./settle";
 import { createSharedLooks, type SharedLooks } from "./shared-looks";
 
@@ -67,7 +67,7 @@ export function createMemoryEngineServices(
   }
 
   const memoryOver = (started: QuorleBridge, workspaces: readonly MemoryWorkspace[]) =>
-    createLocalMemory(started, workspaces, (root) => keepArchivedTexts(started, root, placeOf));
+    createLocalMemory(started, workspaces, keepingArchivedTexts(started, placeOf));
 
   async function localMemory(): Promise<LocalMemory> {
     const started = await engine();

@@ -23,6 +23,13 @@ export interface LibraryResult {
   message: string;
 }
 
+type AroundRequest = (
+  workspaceRoot: string,
+  request: () => Promise<BridgeReply>,
+) => Promise<BridgeReply>;
+
+const justAsk: AroundRequest = (_workspaceRoot, request) => request();
+
 interface Reach {
   /** Only workspaces that the engine may change. */
   writes?: boolean;
@@ -32,8 +39,8 @@ interface Reach {
   workspace?: string;
   /** Leaves out workspaces that have nothing to say. */
   asks?(workspace: MemoryWorkspace): boolean;
-  /** Done before each workspace is asked. Where it fails, the engine isn't. */
-  prepare?(workspaceRoot: string): Promise<void>;
+  /** Asks each workspace, and does what has to be done before and after that. */
+  around?: AroundRequest;
   /** Asked where the first question comes to nothing. */
   otherwise?: { operation: string } & Fields;
 }
@@ -76,12 +83,12 @@ export type LocalMemory = ReturnType<typeof createLocalMemory>;
 
 /**
  * The engine's index over several workspaces, which it is asked for one after the other.
- * `keepApart` is done before the engine reads a workspace, and may put one text in the place of another.
+ * `aroundIndex` goes along with each index run, which may put one text in the place of another.
  */
 export function createLocalMemory(
   bridge: Pick<QuorleBridge, "library">,
   workspaces: readonly MemoryWorkspace[],
-  keepApart: (workspaceRoot: string) => Promise<void> = async () => undefined,
+  aroundIndex = justAsk,
 ) {
   /** The projects that each workspace has told of. */
   const named = new Map<string, Set<unknown>>();
@@ -110,16 +117,15 @@ export function createLocalMemory(
 
   async function replyTo(
     request: { operation: string; workspace_root: string },
-    { prepare, otherwise }: Reach,
+    { around = justAsk, otherwise }: Reach,
   ): Promise<BridgeReply> {
     try {
-      await prepare?.(request.workspace_root);
+      const reply = await around(request.workspace_root, () => bridge.library(request, REQUEST_MS));
+      if (reply.ok || !otherwise) return reply;
+      return await bridge.library({ ...request, ...otherwise }, REQUEST_MS);
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }
-    const reply = await bridge.library(request, REQUEST_MS);
-    if (reply.ok || !otherwise) return reply;
-    return bridge.library({ ...request, ...otherwise }, REQUEST_MS);
   }
 
   async function archive(operation: string, list: string, project: string, reach: ArchiveReach) {
@@ -143,7 +149,7 @@ export function createLocalMemory(
 
   return {
     status: () => ask("counts"),
-    index: () => ask("index", {}, { writes: true, prepare: keepApart }),
+    index: () => ask("index", {}, { writes: true, around: aroundIndex }),
 
     async search(query: string, project: string, limit: number) {
       const result = await ask("search", { query, limit }, { project });

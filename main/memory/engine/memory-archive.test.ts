@@ -8,8 +8,9 @@ import {
   rmSync,
   symlinkSync,
   utimesSync,
+  writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
@@ -21,7 +22,7 @@ import { createLocalMemory } from "./local-memory";
 import { createMemoryArchive } from "./memory-archive";
 import { documentPlaces } from "./memory-workspaces";
 import { createRestoredDocuments } from "./restored-documents";
-import { keepArchivedTexts } from "./returned-files";
+import { keepingArchivedTexts } from "./returned-files";
 
 const HANDOFF = ".vantor/handoff/app/old.md";
 
@@ -39,9 +40,7 @@ function openArchive(behaviour?: Record<string, string>, others: string[] = []) 
     root: folder,
     readWrite: true,
   }));
-  const memory = createLocalMemory(bridge, workspaces, (folder) =>
-    keepArchivedTexts(bridge, folder, placeOf),
-  );
+  const memory = createLocalMemory(bridge, workspaces, keepingArchivedTexts(bridge, placeOf));
   const archive = createMemoryArchive({
     localMemory: async () => memory,
     placeOf,
@@ -136,6 +135,24 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
     known.map(async ({ path, project }) => (await memory.get(path, project)).document?.body),
   );
   expect(bodies).toEqual(expect.arrayContaining([...texts, "## i5"]));
+});
+
+test("keeps an archived text also when its file is begun anew while the engine reads", async () => {
+  const { at, archive, memory, bridge } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  const { paths } = await archive.preview("app");
+  await archive.execute("app", paths);
+  const library = bridge.library;
+  vi.spyOn(bridge, "library").mockImplementation((request, timeoutMs) => {
+    if (request.operation === "index") writeFileSync(place, "## i2");
+    return library(request, timeoutMs);
+  });
+  expect(await memory.index()).toMatchObject({ ok: true });
+  const kept = join(dirname(place), "old-2.md");
+  expect([place, kept].map((path) => readFileSync(path, "utf8"))).toEqual([
+    "## i2",
+    "# Old work\nabout fonts",
+  ]);
 });
 
 test("a link or folder in the place of an archived document keeps no other from being indexed", async () => {

@@ -9,22 +9,51 @@ import {
   readDocument,
   uniqueDestination,
 } from "../../agent/documents/app-tree-files";
-import { loadIndexedMemorySources } from "../documents/memory-sources";
+import { loadIndexedMemorySources, type MemorySource } from "../documents/memory-sources";
 import type { QuorleBridge } from "./engine-bridge";
-import { createLocalMemory } from "./local-memory";
+import { createLocalMemory, type LocalMemory } from "./local-memory";
 import type { DocumentPlaces } from "./memory-workspaces";
+
+/** Agents go on with what they have written lately, and may do so while the engine reads. */
+const WATCHED = 50;
 
 /**
  * An agent that goes on with its handoff after it was archived begins the file anew, and an index run
- * puts the new text in the place of the archived one. So that becomes a document of its own first. The
- * file is left alone: somebody may be writing it, or git may track it.
+ * puts the new text in the place of the archived one. So that becomes a document of its own. The file
+ * is left alone: somebody may be writing it, or git may track it.
  */
-export async function keepArchivedTexts(
+export function keepingArchivedTexts(
   bridge: Pick<QuorleBridge, "library">,
-  workspaceRoot: string,
   placeOf: DocumentPlaces,
-): Promise<void> {
-  const memory = createLocalMemory(bridge, [{ root: workspaceRoot, readWrite: false }]);
+) {
+  return async function aroundIndex<T>(workspaceRoot: string, run: () => Promise<T>): Promise<T> {
+    const memory = createLocalMemory(bridge, [{ root: workspaceRoot, readWrite: false }]);
+    const archived = await archivedSources(memory, placeOf);
+    const returned = await entriesIn(archived);
+    const watched = archived.filter(({ place }, at) => at < WATCHED || returned.has(place));
+    const answers = await Promise.all(
+      watched.map(({ path, project }) => memory.get(path, project)),
+    );
+    const places = new Set(archived.map(({ place }) => place));
+
+    async function keepTexts() {
+      const onDisk = await entriesIn(watched);
+      for (const [at, { path, place, when }] of watched.entries()) {
+        if (!onDisk.has(place)) continue;
+        const text = answers[at]?.document?.body;
+        if (!isString(text)) throw new Error(`${path} could not be read`);
+        await keepText(text, place, new Date(when), places);
+      }
+    }
+    await keepTexts();
+    const result = await run();
+    await keepTexts();
+    return result;
+  };
+}
+
+/** The latest first. */
+async function archivedSources(memory: LocalMemory, placeOf: DocumentPlaces) {
   const sources = await loadIndexedMemorySources(memory, {
     placeOf,
     onFailure(message) {
@@ -32,21 +61,22 @@ export async function keepArchivedTexts(
       throw new Error(message);
     },
   });
-  const archived = sources.filter(({ origin }) => origin === "archived");
-  const places = new Set(archived.map(({ place }) => place));
-  const onDisk = await entriesIn(new Set(archived.map(({ place }) => dirname(place))));
-  for (const { path, place, project, when } of archived) {
-    if (!onDisk.has(place)) continue;
-    const { document, message } = await memory.get(path, project);
-    const text = document?.body;
-    if (!isString(text)) throw new Error(message || `${path} could not be read`);
-    // An engine that dies while it archives or restores leaves the file where it is.
-    if (await holdsText(place, text)) continue;
-    // The last run may have failed after this.
-    const isTaken = async (other: string) =>
-      places.has(other) || ((await exists(other)) && !(await holdsText(other, text)));
-    await addOldDocument(await uniqueDestination(place, isTaken), text, new Date(when));
-  }
+  return sources
+    .filter(({ origin }) => origin === "archived")
+    .toSorted((one, other) => other.when - one.when);
+}
+
+/** Beside the file that has taken its place. It has its own time, and so goes back into the archive. */
+async function keepText(text: string, place: string, time: Date, archived: ReadonlySet<string>) {
+  // An engine that dies while it archives or restores leaves the file where it is.
+  if (await holdsText(place, text)) return;
+  // It may have been kept before.
+  const isTaken = async (path: string) =>
+    archived.has(path) || ((await exists(path)) && !(await holdsText(path, text)));
+  await atPinnedPath(await uniqueDestination(place, isTaken), async (pinned) => {
+    if (!(await exists(pinned))) await addFile(pinned, text);
+    await utimes(pinned, time, time);
+  });
 }
 
 /** The engine writes what it restores over the file that somebody has begun there meanwhile. */
@@ -56,7 +86,8 @@ export async function makeRoom(place: string, text: unknown): Promise<void> {
 }
 
 /** Thousands are archived from a few folders. Looking at each of them would take seconds. */
-async function entriesIn(folders: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+async function entriesIn(archived: readonly MemorySource[]): Promise<ReadonlySet<string>> {
+  const folders = new Set(archived.map(({ place }) => dirname(place)));
   const lists = await Promise.all(
     [...folders].map(async (folder) => {
       const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
@@ -73,12 +104,4 @@ async function entriesIn(folders: ReadonlySet<string>): Promise<ReadonlySet<stri
 /** What can't be read, such as a link, holds another. */
 async function holdsText(place: string, text: string): Promise<boolean> {
   return (await readDocument(place).catch(() => undefined)) === text;
-}
-
-/** With its own time, so that it is not taken for the latest and goes back into the archive at once. */
-function addOldDocument(place: string, text: string, time: Date): Promise<void> {
-  return atPinnedPath(place, async (pinned) => {
-    if (!(await exists(pinned))) await addFile(pinned, text);
-    await utimes(pinned, time, time);
-  });
 }
