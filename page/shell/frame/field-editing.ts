@@ -28,10 +28,12 @@ function textEditing(field: Field): FieldEditing {
   // Fields for numbers don't tell what is selected.
   const hasSelection = selectionStart === null || selectionStart !== selectionEnd;
   const canCopy = hasSelection && type !== "password";
+  // What is typed into a web page only passes through its field.
+  const hasHistory = !readOnly && !field.closest("[data-view-over]");
   return {
     enabled: {
-      undo: !readOnly && document.queryCommandEnabled("undo"),
-      redo: !readOnly && document.queryCommandEnabled("redo"),
+      undo: hasHistory && document.queryCommandEnabled("undo"),
+      redo: hasHistory && document.queryCommandEnabled("redo"),
       cut: !readOnly && canCopy,
       copy: canCopy,
       paste: !readOnly,
