@@ -145,6 +145,12 @@ test("each chat goes on in the mode that it was led in, until the user chooses a
   ]);
   await page.selectOption("#agent-mode", "plan");
   expect([await modeIn(a), await modeIn(b)]).toEqual(["ask", "plan"]);
+  // Nobody has sent anything in a new chat.
+  await modeIn(a);
+  main.answers["vantor:agent:newChat"] = () => status(chatId("e"));
+  await page.click("#chats-new");
+  await page.waitForSelector(`[data-conversation-id="${chatId("e")}"][aria-current]`);
+  expect([await modeIn(b), await modeIn(chatId("e"))]).toEqual(["plan", "ask"]);
 });
 
 test("a window that is used again goes on with its own chat, unless that was deleted elsewhere", async () => {

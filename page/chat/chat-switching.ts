@@ -79,8 +79,14 @@ export function createChatSwitching(panel: PanelState, parts: SwitchingParts) {
       const chat = await change(vantor.agent.newChat);
       if (!chat) return;
       const provisionalProjectId = filter.projects()[0]?.id ?? null;
-      const fresh = { listed: true, title: UNTITLED, createdAt: Date.now(), provisionalProjectId };
-      Object.assign(chat, fresh);
+      Object.assign(chat, {
+        listed: true,
+        title: UNTITLED,
+        createdAt: Date.now(),
+        provisionalProjectId,
+        // Of the chat before, and for good: a look into another one must not change it.
+        mode: panel.mode,
+      });
       redraw();
     },
     /** True when this conversation is on show now. */
