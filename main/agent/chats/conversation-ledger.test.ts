@@ -344,3 +344,18 @@ test("a damaged chat stays in its file until there is room for a copy", async ()
   expect(readFileSync(copy, "utf8")).toContain("Hello");
   expect(text()).not.toContain('"text": "Hello');
 });
+
+test("a chat that was damaged while its agent worked doesn't shut the others on a full disk", async () => {
+  const { folder, path, ledger, text } = await openLedger();
+  await ledger.noteAccepted({ ...message, text: "Hello" });
+  writeFileSync(path, text().replace('"text": "Hello"', '"text": "Hello'));
+  const copy = join(folder, "in-the-way");
+  mkdirSync(copy);
+  vi.mocked(quarantinePathFor).mockReturnValueOnce(copy);
+  const next = createConversationLedger(folder);
+  expect((await next.history()).conversations).toMatchObject([{ id: ID, interrupted: true }]);
+  expect(text()).toContain('"text": "Hello');
+  rmdirSync(copy);
+  await next.flush();
+  expect(readFileSync(copy, "utf8")).toContain("Hello");
+});

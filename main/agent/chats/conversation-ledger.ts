@@ -47,9 +47,10 @@ export function createConversationLedger(userDataRoot: string) {
   const { documentOf, adopt } = createListDocument<Conversation>("conversations");
   /** What can't be read of damaged chats, by the file that it still has to get to. */
   const damaged = new Map<string, Buffer>();
-  const serialize = ({ activeId, conversations }: Ledger) => {
+  const textOf = ({ activeId, conversations }: Ledger) => documentOf({ activeId }, conversations);
+  const serialize = (all: Ledger) => {
     // Some chats are read only here. The ledger is written without what can't be read of them.
-    const document = documentOf({ activeId }, conversations);
+    const document = textOf(all);
     keepDamaged();
     return document;
   };
@@ -85,7 +86,7 @@ export function createConversationLedger(userDataRoot: string) {
       console.warn(`${path} could not be read and was set aside`);
     }
     ledger = stored ?? EMPTY;
-    if (!stored || (body && isWritten(serialize(stored), body))) file.adopt(ledger);
+    if (!stored || (body && isWritten(textOf(stored), body))) file.adopt(ledger);
     // On a full disk the chats can still be read.
     else void quietly(file.save);
     if (own) setTimeout(() => void quietly(() => review(own.chats)), REVIEW_AFTER_MS).unref();
