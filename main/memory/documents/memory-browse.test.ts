@@ -196,6 +196,25 @@ test("lists the newest documents of a project, and says how many there are", asy
   expect(titles(byWord.results)).toEqual(["Ours", "The app itself", "Theirs"]);
 });
 
+test("lists a document once that was moved since the last index run", async () => {
+  const plan = { project: "app", title: "Icons", storage: "disk" };
+  const { browse } = stage({
+    files: { "data/.vantor/plans/in_queue/app/icons.md": "# Icons" },
+    index: {
+      data: [
+        { ...plan, path: ".vantor/plans/draft/icons.md" },
+        { ...plan, path: ".vantor/handoff/app/monday.md", storage: "db_only" },
+      ],
+      "work/app": [{ ...plan, path: ".vantor/handoff/app/monday.md" }],
+    },
+  });
+  const { results } = await browse("icons");
+  expect(results.map(({ kind, origin }) => [kind, origin]).sort()).toEqual([
+    ["memory", "archived"],
+    ["plan", "local"],
+  ]);
+});
+
 test("finds archived documents of one title, however many newer ones there are", async () => {
   const archived = { project: "app", title: "Handoff", storage: "db_only" };
   const newer = { project: "other", title: "Note", updated_at: "2026-01-01T00:00:00Z" };

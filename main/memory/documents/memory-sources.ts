@@ -101,7 +101,10 @@ export function hostedSource(candidate: HostedMemoryCandidate): MemorySource {
   };
 }
 
-/** What lies on the disk goes before what the index tells of the same document. */
+/**
+ * What lies on the disk goes before what the index tells of the same document. One that was moved since
+ * the last index run stands in it where it lay before.
+ */
 export function mergeIndexedDocuments(
   scanned: readonly MemorySource[],
   indexed: readonly MemorySource[],
@@ -113,7 +116,14 @@ export function mergeIndexedDocuments(
     places.add(key);
     return true;
   });
-  return [...scanned, ...others];
+  const isFound = ({ onDisk, origin }: MemorySource) => onDisk || origin === "archived";
+  const found = new Set([...scanned, ...others.filter(isFound)].map(nameOf));
+  return [...scanned, ...others.filter((source) => isFound(source) || !found.has(nameOf(source)))];
+}
+
+/** It stays the same when a document moves. */
+function nameOf({ project, title, place }: MemorySource): string {
+  return [project, title, comparablePath(place).split("/").at(-1)].join("\n");
 }
 
 function recordsIn(list: unknown): Record<string, unknown>[] {
