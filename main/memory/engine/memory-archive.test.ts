@@ -125,16 +125,24 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
   }
   expect(readdirSync(folder)).toEqual(["old-3.md", "old.md"]);
 
+  await archiveAll();
+  // Some write all of it again.
+  const whole = `${texts.pop()}## i5\n`;
+  writeOldDocuments(folder, { "old.md": whole });
+  await memory.index();
+  expect(readdirSync(folder)).toEqual(["old.md"]);
+  texts.push(whole);
+
   // What is written meanwhile is not overwritten either.
   await archiveAll();
-  appendFileSync(place, "## i5");
+  appendFileSync(place, "## i6");
   expect(await archive.restore("app", HANDOFF, at("one/app"))).toMatchObject({ ok: true });
   await memory.index();
   const known = await indexedSources();
   const bodies = await Promise.all(
     known.map(async ({ path, project }) => (await memory.get(path, project)).document?.body),
   );
-  expect(bodies).toEqual(expect.arrayContaining([...texts, "## i5"]));
+  expect(bodies).toEqual(expect.arrayContaining([...texts, "## i6"]));
 });
 
 test("keeps an archived text also when its file is begun anew while the engine reads", async () => {

@@ -68,8 +68,9 @@ async function archivedSources(memory: LocalMemory, placeOf: DocumentPlaces) {
 
 /** Beside the file that has taken its place. It has its own time, and so goes back into the archive. */
 async function keepText(text: string, place: string, time: Date, archived: ReadonlySet<string>) {
-  // An engine that dies while it archives or restores leaves the file where it is.
-  if (await holdsText(place, text)) return;
+  // An engine that dies while it archives or restores leaves the file where it is, and who has read the
+  // archived text may write all of it again and go on.
+  if ((await textAt(place))?.startsWith(text)) return;
   // It may have been kept before.
   const isTaken = async (path: string) =>
     archived.has(path) || ((await exists(path)) && !(await holdsText(path, text)));
@@ -101,7 +102,9 @@ async function entriesIn(archived: readonly MemorySource[]): Promise<ReadonlySet
   return new Set(lists.flat());
 }
 
-/** What can't be read, such as a link, holds another. */
 async function holdsText(place: string, text: string): Promise<boolean> {
-  return (await readDocument(place).catch(() => undefined)) === text;
+  return (await textAt(place)) === text;
 }
+
+/** Nothing for what can't be read, such as a link. */
+const textAt = (place: string) => readDocument(place).catch(() => undefined);
