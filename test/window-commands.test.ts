@@ -276,13 +276,14 @@ test("undoes and edits where the keyboard is, and leaves the open file alone", a
   expect([await filter.inputValue(), await message.inputValue()]).toEqual(["b", "mine"]);
   await filter.fill("");
   await message.focus();
+  await page.keyboard.press("Shift+Enter");
 
   for (const [item, left] of [
-    ["Select All", "mine"],
+    ["Select All", "mine\n"],
     ["Cut", ""],
-    ["Paste", "mine"],
-    ["Paste", "minemine"],
-    ["Undo", "mine"],
+    ["Paste", "mine\n"],
+    ["Paste", "mine\nmine\n"],
+    ["Undo", "mine\n"],
   ]) {
     await page.click("[data-menu-button=edit]");
     await page.click(`#app-menu >> text="${item}"`);

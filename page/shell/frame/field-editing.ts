@@ -69,7 +69,7 @@ function terminalEditing(field: Field): FieldEditing {
 async function paste(field: Field, withPictures: boolean) {
   const data = await readClipboard(withPictures).catch(() => undefined);
   if (!data?.types.length || document.activeElement !== field) return;
-  if (tell(field, "paste", data)) insertText(data.getData("text/plain"));
+  if (tell(field, "paste", data)) insertText(field, data.getData("text/plain"));
 }
 
 async function readClipboard(withPictures: boolean): Promise<DataTransfer> {
@@ -87,9 +87,14 @@ async function readClipboard(withPictures: boolean): Promise<DataTransfer> {
 }
 
 /** Can be undone. As plain text the browser would take seconds for a few thousand lines. */
-function insertText(text: string) {
+function insertText(field: Field, text: string) {
   const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const { selectionEnd, value } = field;
   document.execCommand("insertHTML", false, html);
+  if (selectionEnd === null) return;
+  // The browser leaves the caret before a line break that ends the field.
+  const caret = field.value.length - (value.length - selectionEnd);
+  field.setSelectionRange(caret, caret);
 }
 
 function tell(field: Field, type: "copy" | "paste", clipboardData: DataTransfer) {
