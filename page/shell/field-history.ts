@@ -1,4 +1,5 @@
 type Step = "undo" | "redo";
+type Field = HTMLInputElement | HTMLTextAreaElement;
 
 /** Far more than the browser remembers. */
 const MAX_STEPS = 2000;
@@ -11,8 +12,22 @@ const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not(
  * when nothing is left where the keyboard is, and leads the keyboard there.
  */
 export function bindFieldHistory(): void {
+  let droppedOn: EventTarget | null = null;
+  let isCopied = false;
+  const onDrop = ({ target }: DragEvent) => {
+    droppedOn = target;
+    isCopied = false;
+  };
   const onBeforeInput = (event: InputEvent) => {
-    const { inputType, target } = event;
+    const { inputType, target, data } = event;
+    // The browser would move text from one place to another in one step, of which each undoes its half.
+    if (inputType === "deleteByDrag" && !(target as Node).contains(droppedOn as Node)) {
+      event.preventDefault();
+      isCopied = true;
+    } else if (inputType === "insertFromDrop" && isCopied && isField(target) && data) {
+      event.preventDefault();
+      insertText(target, data);
+    }
     const step = STEPS[inputType];
     if (!step || target === document.activeElement) return;
     event.preventDefault();
@@ -20,6 +35,7 @@ export function bindFieldHistory(): void {
     // What another field could take back stays there. On the way forward may lie what was passed over.
     if (step === "redo" || !isField(target)) stepInFieldHistory(step);
   };
+  window.addEventListener("drop", onDrop, { capture: true });
   window.addEventListener("beforeinput", onBeforeInput, { capture: true });
 }
 
@@ -50,7 +66,18 @@ export function stepInFieldHistory(step: Step): void {
   if (!isDone && selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
 }
 
-function isField(element: unknown): element is HTMLInputElement | HTMLTextAreaElement {
+/** Can be undone. As plain text the browser would take seconds for a few thousand lines. */
+export function insertText(field: Field, text: string) {
+  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const { selectionEnd, value } = field;
+  document.execCommand("insertHTML", false, html);
+  if (selectionEnd === null) return;
+  // The browser leaves the caret before a line break that ends the field.
+  const caret = field.value.length - (value.length - selectionEnd);
+  field.setSelectionRange(caret, caret);
+}
+
+function isField(element: unknown): element is Field {
   return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 }
 

@@ -1,4 +1,4 @@
-import { stepInFieldHistory } from "../field-history";
+import { insertText, stepInFieldHistory } from "../field-history";
 
 const NOT_TYPED = ["checkbox", "radio", "range", "color", "file"];
 const TEXT_FIELDS = `textarea, input:not(${NOT_TYPED.map((type) => `[type=${type}]`).join()})`;
@@ -84,17 +84,6 @@ async function readClipboard(withPictures: boolean): Promise<DataTransfer> {
     }
   }
   return data;
-}
-
-/** Can be undone. As plain text the browser would take seconds for a few thousand lines. */
-function insertText(field: Field, text: string) {
-  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  const { selectionEnd, value } = field;
-  document.execCommand("insertHTML", false, html);
-  if (selectionEnd === null) return;
-  // The browser leaves the caret before a line break that ends the field.
-  const caret = field.value.length - (value.length - selectionEnd);
-  field.setSelectionRange(caret, caret);
 }
 
 function tell(field: Field, type: "copy" | "paste", clipboardData: DataTransfer) {
