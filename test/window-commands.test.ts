@@ -289,6 +289,13 @@ test("undoes and edits where the keyboard is, and leaves the open file alone", a
     await page.click(`#app-menu >> text="${item}"`);
     await expect.poll(() => message.inputValue()).toBe(left);
   }
+  // What is dragged elsewhere can be undone there, and is not missing here.
+  await message.dblclick({ position: { x: 20, y: 16 } });
+  await message.dragTo(filter, { sourcePosition: { x: 20, y: 16 } });
+  await expect.poll(() => filter.inputValue()).toBe("mine");
+  await press("Control+z", 1);
+  expect([await filter.inputValue(), await message.inputValue()]).toEqual(["", "mine\n"]);
+
   expect(await page.innerText(".cm-content")).toBe("file text");
   await message.fill("");
   await page.click(".editor-tab-close");
