@@ -13,18 +13,19 @@ const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not(
  */
 export function bindFieldHistory(): void {
   let droppedOn: EventTarget | null = null;
-  let isCopied = false;
+  let isMoved = false;
   const onDrop = ({ target }: DragEvent) => {
     droppedOn = target;
-    isCopied = false;
+    isMoved = false;
   };
   const onBeforeInput = (event: InputEvent) => {
     const { inputType, target, data } = event;
-    // The browser would move text from one place to another in one step, of which each undoes its half.
-    if (inputType === "deleteByDrag" && !(target as Node).contains(droppedOn as Node)) {
-      event.preventDefault();
-      isCopied = true;
-    } else if (inputType === "insertFromDrop" && isCopied && isField(target) && data) {
+    // To the browser a drop belongs to the place that had the keyboard before, which would undo it, or
+    // the half of it. So text is moved only within one place, and otherwise copied as if pasted.
+    if (inputType === "deleteByDrag") {
+      isMoved = (target as Node).contains(droppedOn as Node);
+      if (!isMoved) event.preventDefault();
+    } else if (inputType === "insertFromDrop" && !isMoved && isField(target) && data) {
       event.preventDefault();
       insertText(target, data);
     }
