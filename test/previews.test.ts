@@ -28,11 +28,21 @@ async function preview(shows: DocumentPreview["kind"], files: Files): Promise<Op
       return { status: 200, headers, body: Buffer.from(file) };
     },
   });
-  await opened.view.load(`vantor-preview://session/${id}/${Object.keys(files)[0]}`);
+  await load(opened, id, Object.keys(files)[0] ?? "");
   return opened;
 }
 
-const frame = () => stage.page.frames().find((each) => each.url().includes("vantor-preview"));
+/** Of the document that was loaded last: its address tells the session. */
+let session = "";
+const frame = () => stage.page.frames().find((each) => each.url().includes(session));
+
+async function load({ view }: OpenView, id: string, path: string) {
+  session = id;
+  await view.load(`vantor-preview://session/${id}/${path}`);
+  // The test's own client hears of a frame later than Vantor.
+  await expect.poll(frame).toBeDefined();
+  await frame()?.waitForLoadState();
+}
 const text = () => frame()?.locator("body").textContent();
 
 test("a document reaches its own files alone, and says where its links wanted to go", async () => {
@@ -120,7 +130,7 @@ test("the window's shortcuts work in a preview, and close neither it nor the win
 test("the keyboard reaches a document as soon as it is there, and again after a dialog", async () => {
   const { page } = stage;
   const id = crypto.randomUUID();
-  const { view } = await stage.open({
+  const opened = await stage.open({
     kind: "preview",
     id,
     shows: "html",
@@ -134,7 +144,7 @@ test("the keyboard reaches a document as soon as it is there, and again after a 
       return { status: 200, headers: { "Content-Type": "text/html" }, body };
     },
   });
-  await view.load(`vantor-preview://session/${id}/doc/a.html`);
+  await load(opened, id, "doc/a.html");
   const turnPage = async () => {
     const before = Number(await frame()?.evaluate(() => scrollY));
     // The focus takes a moment to get into the frame, which is a process of its own.
@@ -257,7 +267,7 @@ test("a player gets a long file part by part, through a page of ours that may ru
   sound.write("data", 36);
   const id = crypto.randomUUID();
   const starts: number[] = [];
-  const { view } = await stage.open({
+  const opened = await stage.open({
     kind: "preview",
     id,
     shows: "audio",
@@ -279,7 +289,7 @@ test("a player gets a long file part by part, through a page of ours that may ru
       return { status: 206, headers, body: sound.subarray(start) };
     },
   });
-  await view.load(`vantor-preview://session/${id}/main`);
+  await load(opened, id, "main");
   const player = frame()?.locator("video");
   // The first part ends within the twelfth second.
   await player?.evaluate((element) =>
