@@ -185,7 +185,7 @@ function withoutPrograms({ own, foreign }: FilterSettings): string[] {
   return [...NO_MONITOR, ...settings];
 }
 
-/** Those that run when a file is staged, each once. */
+/** The programs that run when a file is staged, each once. */
 function programsOf({ foreign }: FilterSettings): string[] {
   const programs = [...foreign].filter(([name]) => /\.(?:clean|process)$/.test(name));
   return [...new Set(programs.map(([, program]) => program).filter(Boolean))];
