@@ -25,7 +25,7 @@ const SHOP = `<!doctype html><title>Loading</title>
 <input type="file" aria-label="Photo">
 <a href="/help" target="_blank">Help</a>
 <button onclick="say('Hello ' + document.querySelector('#name').value)">Greet</button>
-<button onclick="say(confirm('Really buy?') ? 'Bought' : 'Kept')">Buy</button>
+<button title="By post" onclick="say(confirm('Really buy?') ? 'Bought' : 'Kept')">Buy</button>
 <button onclick="say(prompt('How many?', 'one'))">Count</button>
 <iframe src="/inner" width="300" height="50"></iframe>
 <iframe src="OTHER/inner" width="300" height="50"></iframe>

@@ -65,7 +65,12 @@ function createHands() {
     nameOf(reference: string): string {
       const element = find(reference);
       if (!element) return "";
-      return nameOf(element) || inscriptionOf(element);
+      const label = element.getAttribute("aria-label")?.trim() || labelOf(element);
+      const inscription = inscriptionOf(element);
+      // A sign alone, such as "×", says less than its tooltip.
+      const isText = /[\p{L}\p{N}]/u.test(inscription);
+      const tooltip = element.getAttribute("title")?.trim();
+      return label || (isText && inscription) || tooltip || inscription;
     },
     /** Answers why it could not be done, or nothing. */
     act(action: ElementAction, reference: string, value: string): string {
@@ -134,9 +139,13 @@ function typeOf(element: Element) {
 }
 
 function nameOf(element: Element): string {
-  const label = (element as Field).labels?.[0];
   const name = element.getAttribute("aria-label") || element.getAttribute("title");
-  return (name || (label ? textOf(label) : "")).trim();
+  return (name || labelOf(element)).trim();
+}
+
+function labelOf(element: Element): string {
+  const label = (element as Field).labels?.[0];
+  return label ? textOf(label) : "";
 }
 
 // biome-ignore lint/performance/useDomNodeTextContent: agents see what the user sees
@@ -145,8 +154,8 @@ const textOf = (element: Element) => ((element as HTMLElement).innerText ?? "").
 /** What the user reads on it, unless somebody has entered it. */
 function inscriptionOf(element: Element): string {
   if (element.matches("input:is([type=button],[type=submit],[type=reset],[type=image])")) {
-    const { value, alt, type } = element as HTMLInputElement;
-    return value || alt || type;
+    const { value, alt, title, type } = element as HTMLInputElement;
+    return value || alt || title || type;
   }
   const isEntered = element.matches("input, textarea, select") || isEditable(element);
   return isEntered ? "" : textOf(element);
