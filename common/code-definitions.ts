@@ -59,6 +59,8 @@ const STATEMENT =
   /\b(?:if|for|while|switch|return|throw|new|delete|else|case|goto|typedef|await|yield|assert)\b/;
 
 const COMMENT = /^(?:\/\/|\/\*|\*(?:[\s*/]|$)|#!?\s|--|<!--)/;
+/** What stands behind code and such a sign belongs to a comment. */
+const COMMENT_BEFORE = /\/\/|\/\*+[^*]*$|\s(?:#|--)\s/;
 const IMPORT = /^(?:(?:import|from|using|use|package|require|#include)\s|export (?:type )?[{*])/;
 
 /** Tells of each line of a file which types and functions it defines. */
@@ -87,6 +89,7 @@ function typeIn(line: string): string | undefined {
   for (const keyword of TYPE_KEYWORDS) {
     const at = line.indexOf(keyword);
     if (at < 0 || (at > 0 && /\w/.test(line.charAt(at - 1)))) continue;
+    if (COMMENT_BEFORE.test(line.slice(0, at))) continue;
     const name = upTo(/[:<({=]/, line.slice(at + keyword.length));
     // Else it is a word in a text or an expression, or one of several that are imported.
     const isDefined = /^[\w$@](?!\w*,$)/.test(name) && !/["'`]/.test(line.slice(0, at));
@@ -117,7 +120,7 @@ function functionIn(
   while (from > 0 && /\w/.test(before.charAt(from - 1))) from -= 1;
   const name = before.slice(from);
   const lead = before.slice(0, from);
-  if (name === "" || NO_FUNCTIONS.has(name)) return undefined;
+  if (name === "" || NO_FUNCTIONS.has(name) || COMMENT_BEFORE.test(lead)) return undefined;
   const isDefined =
     DEFINING.test(lead) ||
     MODIFIERS.test(lead) ||

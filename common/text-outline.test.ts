@@ -63,6 +63,11 @@ export class «Till» {
   private async «pay»(
   static «from»({ coins }: {
 export declare function «sell»(door: Door): void;
+type «Id» = string; // the class of the thing
+export /* so far */ class «Bell» {
+let size = 1; // the type of the thing
+let sizes = 1; /** the type of the thing */
+let door = 1; // as the function open() has it
 function* «doors»() {`,
   ],
   [
@@ -85,7 +90,10 @@ bool «isOpen»(void);
   ],
   ["shop.kt", "fun <T> Door.«open»(by: T) = by\nwithLock(door) {\nval size = measure(door) { 1 }"],
   ["shop.go", "func «open»(door Door) error {\n\tif isOpen(door) {\n\tdoor.Close()"],
-  ["shop.rb", "def «open»(door)\n  puts door.name(1)\n  door.each(2) {"],
+  [
+    "shop.rb",
+    "def «open»(door)\n  puts door.name(1)\n  door.each(2) {\n  size = 1 # the type of the thing",
+  ],
   ["shop.sql", "CREATE FUNCTION «open»(int)\nCREATE TABLE «doors» (\nSELECT count(*) FROM doors;"],
   ["shop.css", "a { width: calc(1px + 2px); }\n@media (width > 1px) {\na:not(.b) {"],
 ])("definitions in %s, and no calls", (path, marked) => {
