@@ -1,6 +1,8 @@
 import { isOneOf, isPlainObject } from "./checks";
 
-const RAIL_TOOLS = ["files", "search", "git", "agent", "settings"] as const;
+/** They stand in the side bar in the place of the files. */
+const SIDEBAR_TOOLS = ["search", "git"] as const;
+const RAIL_TOOLS = ["files", ...SIDEBAR_TOOLS, "agent", "settings"] as const;
 const SIDEBAR_TABS = ["files", "knowledge"] as const;
 export const BOTTOM_TABS = ["terminal", "problems", "tasks"] as const;
 
@@ -34,6 +36,10 @@ export const defaultShell: ShellLayout = {
   bottomVisible: false,
   focusEditor: false,
 };
+
+export function showsFiles({ sidebarVisible, focusEditor, rail }: ShellLayout): boolean {
+  return sidebarVisible && !focusEditor && !isOneOf(rail, SIDEBAR_TOOLS);
+}
 
 /** Smallest and largest size that is stored; the window may leave less room. */
 export const SHELL_LIMITS = {

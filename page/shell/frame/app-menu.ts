@@ -1,4 +1,4 @@
-import type { ShellLayout } from "../../../common/shell-layout";
+import { type ShellLayout, showsFiles } from "../../../common/shell-layout";
 import { findElement, requireElement } from "../page-regions";
 import {
   bindInAppMenuBatchActions,
@@ -31,13 +31,12 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
   const openButton = () => buttons.find((button) => button.ariaExpanded === "true");
 
   function paintChecks() {
-    const { sidebarVisible, focusEditor, rail, ...shown } = layout();
-    const showsFiles = rail !== "search" && rail !== "git";
+    const shown = layout();
     const checks = {
-      files: sidebarVisible && !focusEditor && showsFiles,
+      files: showsFiles(shown),
       "toggle-agent": shown.agentVisible,
-      "toggle-chats": shown.chatsVisible && !focusEditor,
-      "focus-editor": focusEditor,
+      "toggle-chats": shown.chatsVisible && !shown.focusEditor,
+      "focus-editor": shown.focusEditor,
       terminal: shown.bottomVisible && shown.bottomTab === "terminal",
       "word-wrap": findElement("input#editor-word-wrap")?.checked ?? false,
     };

@@ -1,5 +1,5 @@
 import { isOneOf } from "../../../common/checks";
-import { BOTTOM_TABS, type ShellLayout } from "../../../common/shell-layout";
+import { BOTTOM_TABS, type ShellLayout, showsFiles } from "../../../common/shell-layout";
 import { bindFieldHistory } from "../field-history";
 import { findElement } from "../page-regions";
 import { mountAppMenu } from "./app-menu";
@@ -73,10 +73,9 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   }
 
   function toggleFileExplorer() {
-    const { sidebarVisible, focusEditor, rail } = layout.current;
-    if (focusEditor) {
+    if (layout.current.focusEditor) {
       layout.update({ focusEditor: false, sidebarVisible: true, rail: "files" });
-    } else if (sidebarVisible && rail !== "search" && rail !== "git") {
+    } else if (showsFiles(layout.current)) {
       layout.update({ sidebarVisible: false });
       return;
     } else {
