@@ -23,7 +23,7 @@ export const CHAT_PROJECT_COLORS = [
 interface Reading {
   text: string;
   found: Map<string, boolean>;
-  /** The same for the beginning of the text, up to a length. */
+  /** What was found when the text was only so long: for those names, just the rest is read. */
   earlier?: { length: number; found: Map<string, boolean> } | undefined;
 }
 

@@ -142,7 +142,7 @@ export function createPluginConnections(input: PluginConnectionsInput) {
     enableConnection: (id: string) => change(id, asEnabled),
     remove,
 
-    /** Unlike those that the user disables, each keeps its scopes. */
+    /** Changes the state alone: `disableConnection` also puts a connection's scopes aside. */
     disablePlugin: (pluginId: string) =>
       changeAll(list(pluginId), (connection) => ({ ...connection, state: "disabled" })),
     removePlugin(pluginId: string) {
