@@ -1,70 +1,15 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { delimiter, dirname, join } from "node:path";
-import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
-import { startApp } from "./app";
+import { expect, test } from "vitest";
 import { installFakeServer } from "./language-servers";
+import {
+  caretLine,
+  clickLine,
+  hover,
+  openFile,
+  openProject,
+  text,
+  untilShown,
+} from "./languages-app";
 import { temporaryFolder } from "./temporary-folder";
-
-const PROJECT = "00000000-0000-4000-8000-00000000000a";
-/** A folder in which TypeScript's, Python's and the web's servers are installed. */
-const realServers = process.env.VANTOR_REAL_LANGUAGE_SERVERS;
-if (!realServers) console.info("VANTOR_REAL_LANGUAGE_SERVERS is not set: no real language server");
-
-/** Vantor with one project, on a machine that has the programs of one folder. */
-async function openProject(files: Record<string, string>, programs: string) {
-  const home = temporaryFolder();
-  const project = join(home, "app");
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(project, path)), { recursive: true });
-    writeFileSync(join(project, path), text);
-  }
-  const roots = [{ id: PROJECT, path: project, visible: true }];
-  mkdirSync(join(home, "Vantor Dev"));
-  writeFileSync(join(home, "Vantor Dev/projects.json"), JSON.stringify({ roots }));
-  const app = await startApp({
-    home,
-    env: { HOME: home, PATH: `${programs}${delimiter}${process.env.PATH}` },
-  });
-  onTestFinished(app.stop);
-  return { ...app, project };
-}
-
-async function openFile(page: Page, name: string) {
-  await page.keyboard.press("Control+p");
-  await page.fill("#go-to-file-query", name);
-  await page.click(`#go-to-file-list >> text=${name}`);
-  await page.waitForSelector(`.cm-content[aria-label="${name}"]`);
-}
-
-const text = (page: Page, place: string) => page.locator(place).allTextContents();
-const caretLine = (page: Page) => page.locator(".cm-activeLine").first().textContent();
-
-/** A cold server answers after a while, and the editor does not ask again by itself. */
-async function untilShown(page: Page, place: string, ask: () => Promise<unknown>) {
-  await expect
-    .poll(
-      async () => {
-        await ask();
-        await page.waitForTimeout(1000);
-        return page.locator(place).count();
-      },
-      { timeout: 45_000 },
-    )
-    .toBeGreaterThan(0);
-}
-
-async function clickLine(page: Page, line: number) {
-  // What is shown at the pointer would take the click.
-  await page.mouse.move(0, 0);
-  await page.waitForSelector(".editor-hover", { state: "detached" });
-  await page.click(`.cm-line:nth-child(${line})`);
-}
-
-async function hover(page: Page, word: string) {
-  await page.mouse.move(0, 0);
-  await page.locator(`.cm-content >> text=${word}`).first().hover();
-}
 
 test("marks mistakes, explains, completes, finds and formats what the user types", async () => {
   const programs = temporaryFolder();
@@ -121,30 +66,4 @@ test("marks mistakes, explains, completes, finds and formats what the user types
   await showCards();
   await card.getByRole("button", { name: "PHP start" }).click();
   await expect.poll(() => card.textContent()).toContain("PHP — active");
-});
-
-test.skipIf(!realServers)("works with the real server of TypeScript", async () => {
-  const files = {
-    "tsconfig.json": "{}",
-    "colour.ts": "/** How it looks. */\nexport const colour: number = 1;\n",
-    "main.ts": 'import { colour } from "./colour";\n\nconst wrong: string = colour;\n',
-  };
-  const { page } = await openProject(files, join(realServers ?? "", "node_modules/.bin"));
-  await openFile(page, "main.ts");
-  await page.waitForSelector(".cm-lintRange-error", { timeout: 45_000 });
-  await expect.poll(() => text(page, ".cm-lintRange-error")).toEqual(["wrong"]);
-  await untilShown(page, ".editor-hover", () => hover(page, "wrong"));
-  await expect
-    .poll(() => text(page, ".editor-hover"))
-    .toEqual([expect.stringContaining("const wrong")]);
-
-  await clickLine(page, 2);
-  await page.keyboard.type("colour.toFi");
-  await untilShown(page, ".cm-completionLabel", () => page.keyboard.press("Control+Space"));
-  await expect.poll(() => text(page, ".cm-completionLabel")).toContain("toFixed");
-  await page.keyboard.press("Escape");
-  await page.keyboard.press("Home");
-  await page.keyboard.press("F12");
-  await page.waitForSelector('.cm-content[aria-label="colour.ts"]');
-  await expect.poll(() => caretLine(page)).toBe("export const colour: number = 1;");
 });
