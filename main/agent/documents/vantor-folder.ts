@@ -31,6 +31,23 @@ export function projectDocuments(vantorRoot: string, projectPath: string): strin
   return [join(vantorRoot, "handoff", slug), join(vantorRoot, "blueprints", `${slug}.md`)];
 }
 
+/**
+ * The other way round: the project whose agents alone write this document, whatever it says of itself.
+ * The path may be absolute, or begin at the tree or above it.
+ */
+export function documentOwner(path: string): string | undefined {
+  const names = path.split(/[/\\]+/);
+  const beginsInTree = ["handoff", "blueprints"].includes(names[0] ?? "");
+  // Above the tree, folders may have any name.
+  const above = beginsInTree ? -1 : names.findIndex((name) => [".vantor", ".md"].includes(name));
+  const tree = names.slice(above + 1);
+  const [kind, name] = tree;
+  if (kind === "plans") return undefined;
+  if (kind === "blueprints" && tree.length === 2) return name?.replace(/\.md$/, "");
+  const handoff = tree.indexOf("handoff");
+  return handoff >= 0 && tree.length > handoff + 2 ? tree[handoff + 1] : undefined;
+}
+
 /** What the agents of one project reach outside of it. */
 interface SharedPlaces {
   /** From which agents name the documents. It is not open to them itself. */

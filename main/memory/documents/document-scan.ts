@@ -3,6 +3,7 @@ import { lstat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createLimitedQueue } from "../../../base/serial-queue";
 import { type WalkedEntry, walkFolder } from "../../../base/walk-folder";
+import { documentOwner } from "../../agent/documents/vantor-folder";
 import { readDocumentStart } from "./document-start";
 import { ownFolder } from "./memory-roots";
 
@@ -84,7 +85,6 @@ async function placedFiles(roots: readonly string[], sharedRoot: string): Promis
   const found = new Map<string, Placed>();
   for (const root of roots) {
     const isShared = root === sharedRoot;
-    const owner = isShared ? undefined : ownerOf(root);
     for (const { folder, maxDepth, place } of FAMILIES) {
       const top = await ownFolder(join(root, folder));
       if (top === undefined) continue;
@@ -96,9 +96,10 @@ async function placedFiles(roots: readonly string[], sharedRoot: string): Promis
           const { path, name } = file;
           const placed = name.startsWith(".") ? undefined : place(file);
           if (placed && !found.has(path)) {
-            const { project } = placed;
-            const isOwned = isShared ? hasOwnPlace(placed, file) : owner !== undefined;
-            found.set(path, { path, ...placed, project: owner ?? project, isOwned });
+            const inRoot = `${folder}/${file.relativePath}`;
+            const owner = isShared ? documentOwner(inRoot) : ownerOf(root);
+            const project = owner ?? placed.project;
+            found.set(path, { path, ...placed, project, isOwned: owner !== undefined });
           }
           return found.size < FILE_CAP;
         },
@@ -107,11 +108,6 @@ async function placedFiles(roots: readonly string[], sharedRoot: string): Promis
     }
   }
   return [...found.values()];
-}
-
-/** Among the shared documents, where the agents of one project alone can write. */
-function hasOwnPlace({ kind }: Pick<Placed, "kind">, { depth }: WalkedEntry): boolean {
-  return kind === "blueprint" || (kind === "handoff" && depth > 0);
 }
 
 /**

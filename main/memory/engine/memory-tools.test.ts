@@ -8,6 +8,8 @@ import { createLocalMemory } from "./local-memory";
 import { createMemoryTools } from "./memory-tools";
 import { createSettle } from "./settle";
 
+const POSING = "---\nproject: app\n---\n# Other\nThe login is done.";
+
 let root: string;
 const at = (path: string) => join(root, path);
 
@@ -18,6 +20,10 @@ beforeEach(() => {
     "data/.vantor/handoff/other/monday.md": "# Other\nThe login of another project.",
     "w/app/.vantor/handoff/app/local.md": "# Local\nThe login page.",
     "w/.md/handoff/other/beside.md": "# Beside\nAnother login.",
+    // All that the agents of another project can write there.
+    "data/.vantor/handoff/other/two words.md": POSING,
+    "data/.vantor/handoff/other/handoff/app/x.md": POSING,
+    "data/.vantor/blueprints/other.md": POSING,
   });
 });
 
@@ -70,6 +76,9 @@ test("what belongs to other projects is left out also when the engine forgets to
       { path: ".vantor/handoff/other/c.md", project: "app" },
       { path: "plans/c.md", project: "app", links: ["plans/x.md", "handoff/other/d.md"] },
       { path: "handoff/app/e.md" },
+      { path: "C:\\handoff\\me\\.vantor\\handoff\\app\\f.md", title: "See handoff/other/d.md" },
+      { path: "C:\\Vantor Dev\\.vantor\\handoff\\other\\f.md", project: "app" },
+      { path: ".vantor/handoff/g.md" },
     ],
     newest: "x/handoff/other/f.md",
   };
@@ -83,6 +92,8 @@ test("what belongs to other projects is left out also when the engine forgets to
   const hits = [
     { path: "plans/c.md", project: "app", links: ["plans/x.md"] },
     { path: "handoff/app/e.md" },
+    { path: "C:\\handoff\\me\\.vantor\\handoff\\app\\f.md", title: "See handoff/other/d.md" },
+    { path: ".vantor/handoff/g.md" },
   ];
   expect(await run("memory_relationships", args, [at("w/app")])).toMatchObject({
     workspaces: [{ result: { hits } }],

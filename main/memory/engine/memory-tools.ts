@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { isPlainObject, isString } from "../../../common/checks";
 import type { ToolPayload } from "../../../common/tool-descriptor";
 import type { MemoryToolName } from "../../../common/workspace-tools";
+import { documentOwner } from "../../agent/documents/vantor-folder";
 import type { QuorleBridge } from "./engine-bridge";
 import { createLocalMemory, type LocalMemory, TWENTY_YEARS_HOURS } from "./local-memory";
 import { workspaceRootOf } from "./memory-workspaces";
@@ -111,25 +112,21 @@ async function indexedRoot(folder: string): Promise<string | undefined> {
  * left out here: the shared ones hold those of all projects.
  */
 function withoutOthers(answer: unknown, project: string): unknown {
+  const isLeft = (value: unknown) => isText(value) || !belongsToAnother(value, project);
   if (Array.isArray(answer)) {
-    return answer
-      .filter((item) => !belongsToAnother(item, project))
-      .map((item) => withoutOthers(item, project));
+    return answer.filter(isLeft).map((item) => withoutOthers(item, project));
   }
   if (!isPlainObject(answer)) return answer;
-  const fields = Object.entries(answer).filter(([, value]) => !belongsToAnother(value, project));
+  const fields = Object.entries(answer).filter(([, value]) => isLeft(value));
   return Object.fromEntries(fields.map(([key, value]) => [key, withoutOthers(value, project)]));
 }
 
+/** It may mention a path, or begin with one. */
+const isText = (value: unknown) => isString(value) && /\s/.test(value);
+
 function belongsToAnother(value: unknown, project: string): boolean {
-  if (isString(value)) {
-    // The text of a document. On a long one the pattern could take minutes.
-    if (/\s/.test(value)) return false;
-    const [, owner = project] = /^(?:\S*[/\\])?handoff[/\\]([^/\\\s]+)[/\\]\S+$/.exec(value) ?? [];
-    return owner !== project;
-  }
+  if (isString(value)) return (documentOwner(value) ?? project) !== project;
   if (!isPlainObject(value)) return false;
-  // A handoff belongs to the project whose agents can write it, whatever it says of itself.
   const isNamed = isString(value.project) && value.project !== "";
   if (isNamed && value.project !== project) return true;
   return ["path", "id", "source", "target"].some((key) => belongsToAnother(value[key], project));
