@@ -181,7 +181,13 @@ async function writePreferences(profile: string, preferences: typeof PREFERENCES
     .then(JSON.parse)
     .catch(() => undefined);
   if (holds(stored, preferences)) return;
-  await writePrivateFileAtomic(file, JSON.stringify(preferences));
+  try {
+    await writePrivateFileAtomic(file, JSON.stringify(preferences));
+  } catch (error) {
+    // On a full disk the colours from before will do. The other settings protect the user.
+    if (!holds(stored, { ...preferences, browser: {} })) throw error;
+    console.warn("The window opens in the colours from before:", error);
+  }
 }
 
 /** True when everything wanted stands there, whatever else does. */
