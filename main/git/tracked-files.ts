@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { scrubbedEnvironment } from "../../base/executables";
 import { findTool, runTool } from "../core/tool-slots";
 import { listedPaths, READ_ONLY } from "./repository";
@@ -29,7 +29,7 @@ export async function trackedFiles(
   });
   const paths = listedPaths(listed);
   if (!paths) throw new Error("Git failed");
-  return new Set(paths.map((path) => join(folder, path)));
+  return new Set(paths.map((path) => resolve(folder, path)));
 }
 
 async function isWithinRepository(folder: string): Promise<boolean> {

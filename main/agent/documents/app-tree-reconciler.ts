@@ -27,7 +27,7 @@ import { projectDocuments, projectSlug } from "./vantor-folder";
 /** What agents and the user share. Older copies lie below `.md` and in the projects. */
 const VANTOR_KINDS = ["handoff", "blueprints", "plans"];
 
-/** They belong to an index that may still be in use where it lies. */
+/** The memory engine's index, an SQLite database. The engine may have it open, so it stays in `.md`. */
 const INDEX_FILES = [
   "workspace_index.sqlite",
   "workspace_index.sqlite-wal",
@@ -243,10 +243,13 @@ async function ownDocuments(
   const repositories = files
     .filter((file) => isInGitFolder(relative(vantorFolder, file)))
     .map((file) => file.replace(/[/\\]\.git(?:[/\\].*)?$/is, ""));
+  // Of a submodule that was never fetched, git only lists the folder, which may be `.vantor` itself.
+  const isTracked = (path: string): boolean =>
+    tracked.has(path) || (path !== vantorFolder && isTracked(dirname(path)));
   const places = projectDocuments(vantorFolder, project);
   const plans = join(vantorFolder, "plans");
   async function isOwn(file: string) {
-    if (tracked?.has(file) || repositories.some((folder) => isInside(folder, file))) return false;
+    if (isTracked(file) || repositories.some((folder) => isInside(folder, file))) return false;
     if (!isInside(plans, file)) return places.some((place) => isInside(place, file));
     const text = await readDocument(file).catch(() => "");
     return planProject(text) === projectSlug(project);

@@ -147,6 +147,19 @@ test("takes from a project's folder only its own documents, and none that git tr
   expect(readdirSync(join(tree.root, "handoff/app"))).toEqual(["own.md"]);
 });
 
+test.each([".vantor", ".vantor/handoff/app", ".vantor/handoff/app/notes/more"])(
+  "a submodule that was never fetched isn't deleted for the whole team: %s",
+  async (submodule) => {
+    const { project, reconcile } = await openTree();
+    const git = (...args: string[]) => execFileSync("git", ["-C", project, ...args]).toString();
+    git("init", "--quiet");
+    git("update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},${submodule}`);
+    plant(project, [".vantor/handoff/app/notes/more/1.md"]);
+    await reconcile();
+    expect(git("ls-files", "--deleted")).toBe("");
+  },
+);
+
 test("a project's link leads no file of the user away", async () => {
   const { folder, project, reconcile } = await openTree();
   plant(folder, ["private/diary.md", "private/empty/x/y"]);
