@@ -43,12 +43,13 @@ type Answer = (request: ModelRequest) => ModelItem[] | "hang" | Promise<ModelIte
 
 /**
  * The agent host with the real Codex and a made-up model, in a git repository with the file
- * `a.txt`, "one". The user grants everything.
+ * `a.txt`, "one". The user grants everything, deletions only with `letsDelete`.
  */
 export async function openRealCodex(
   provider: "openai-api" | "openai-chatgpt",
   answer: Answer,
   inputs: Partial<AgentHostInputs> = {},
+  letsDelete = false,
 ) {
   const api = await startModelApi(answer);
   vi.stubEnv("VANTOR_OPENAI_ADDRESS", api.address);
@@ -73,7 +74,7 @@ export async function openRealCodex(
     codexPath: () => program,
     onStatus: () => undefined,
     approveUnnamedChange: async () => false,
-    approveDeletion: async () => false,
+    approveDeletion: async () => letsDelete,
   };
   const home = join(userDataRoot, "codex-home");
   const openSession = async () => {

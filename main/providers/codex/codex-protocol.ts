@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { isPlainObject } from "../../../common/checks";
 import { parsedObject } from "../../../common/json";
 import { isEffortId, isModelId } from "../../../common/model-ids";
@@ -74,7 +75,7 @@ export function threadParams(place: ThreadPlace, model: string | null): Params {
     cwd,
     approvalPolicy: "on-request",
     sandbox: "read-only",
-    runtimeWorkspaceRoots: [cwd, ...extraRoots.filter((root) => root !== cwd)],
+    runtimeWorkspaceRoots: foldersOf(cwd, extraRoots),
     config: {
       "agents.enabled": subagentsAllowed,
       "features.multi_agent": subagentsAllowed,
@@ -82,6 +83,15 @@ export function threadParams(place: ThreadPlace, model: string | null): Params {
     },
     ...(isModelId(model) && { model }),
   };
+}
+
+/**
+ * With a single file among them, as a project's blueprint is, Codex can't delete anything: it gets the
+ * file's folder. It asks for each change, and Vantor allows only those of the file itself.
+ */
+function foldersOf(cwd: string, extraRoots: readonly string[]): string[] {
+  const folders = extraRoots.map((root) => (root.endsWith(".md") ? dirname(root) : root));
+  return [...new Set([cwd, ...folders])];
 }
 
 export const STARTUP_LIMIT_S = 20;
@@ -142,7 +152,7 @@ export function turnStartParams(turn: TurnPlace): Params {
         ? {
             type: "workspaceWrite",
             networkAccess: false,
-            writableRoots: [cwd, ...extraRoots.filter((root) => root !== cwd)],
+            writableRoots: foldersOf(cwd, extraRoots),
             // Codex would add them unasked.
             excludeSlashTmp: true,
             excludeTmpdirEnvVar: true,

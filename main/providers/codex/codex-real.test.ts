@@ -116,6 +116,7 @@ codexTest("writes its project's handoffs and blueprint, and no other's", async (
         extraRoots: sharedPlaces(userDataRoot, path).own,
       }),
     },
+    true,
   );
   const at = (name: string) => join(userDataRoot, ".vantor", name);
   for (const name of ["handoff/app", "handoff/bank", "blueprints", "plans/draft"]) {
@@ -127,8 +128,9 @@ codexTest("writes its project's handoffs and blueprint, and no other's", async (
   symlinkSync(at("handoff/bank"), at("handoff/app/other"));
   const add = (path: string) => `*** Add File: ${path}\n+two`;
   const update = (path: string) => `*** Update File: ${path}\n@@\n-one\n+two`;
+  const remove = (path: string) => `*** Delete File: ${path}`;
 
-  changes.push(add(at("handoff/app/1.md")), update(at("blueprints/app.md")));
+  changes.push(add(at("handoff/app/1.md")), update(at("blueprints/app.md")), remove("a.txt"));
   while (changes.length > 0) {
     await host.send({ mode: "execute", text: "Write it down" });
     await settled();
@@ -136,11 +138,13 @@ codexTest("writes its project's handoffs and blueprint, and no other's", async (
   for (const name of ["handoff/app/1.md", "blueprints/app.md"]) {
     expect([name, readFileSync(at(name), "utf8")]).toEqual([name, expect.stringMatching(/^two/)]);
   }
+  expect(existsSync(join(project, "a.txt"))).toBe(false);
 
   const up = relative(project, at("handoff"));
   changes.push(add(at("handoff/bank/2.md")), add(`${up}/bank/2.md`), add(at("plans/draft/2.md")));
   changes.push(add(`${at("handoff")}/app/../bank/2.md`), add(at("blueprints/2.md")));
   changes.push(update(at("blueprints/bank.md")), update(at("handoff/app/other/1.md")));
+  changes.push(remove(at("blueprints/bank.md")));
   while (changes.length > 0) {
     await host.send({ mode: "execute", text: "Write it down" });
     await settled();

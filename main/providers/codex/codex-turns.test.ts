@@ -81,19 +81,20 @@ test.each([
 
 test("opens threads that can't write, and gives each turn its own rights", async () => {
   const { codex, send, completed, folder } = await openCodexStage();
-  const extraRoots = [join(folder, "extra")];
+  const extraRoots = [join(folder, "extra"), join(folder, "blueprints", "app.md")];
+  const folders = [folder, join(folder, "extra"), join(folder, "blueprints")];
   const turn = send({ permission: { readAllowed: true, writeAllowed: true, extraRoots } });
   expect(await codex.asked("thread/start")).toMatchObject({
     sandbox: "read-only",
     approvalPolicy: "on-request",
     cwd: folder,
-    runtimeWorkspaceRoots: [folder, ...extraRoots],
+    runtimeWorkspaceRoots: folders,
     model: "gpt-5.5",
     config: { "agents.enabled": false, "features.multi_agent": false },
   });
   expect(await codex.asked("turn/start")).toMatchObject({
     approvalPolicy: "untrusted",
-    sandboxPolicy: { type: "workspaceWrite", writableRoots: [folder, ...extraRoots] },
+    sandboxPolicy: { type: "workspaceWrite", writableRoots: folders },
   });
   completed("thread-1", "turn-1");
   await turn.outcome;
