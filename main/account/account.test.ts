@@ -153,7 +153,7 @@ test("keeps the organisation's rules until the user signs out", async () => {
 test.each(["refresh", "signIn"] as const)(
   "%s follows whatever policy the organisation has, but none that is not sound",
   async (act) => {
-    const { start, service, teamPolicy } = await setUp();
+    const { start, service, teamPolicy, userDataRoot } = await setUp();
     const { state } = service;
     state.policy = BLOCKS_PUSHES;
     const account = start();
@@ -181,6 +181,11 @@ test.each(["refresh", "signIn"] as const)(
     // A refresh token works once: the one that came with the policy must have been kept.
     state.tokenExtras = {};
     expect(await account.refresh()).toEqual(ADA);
+    expect(await rules()).toBe("git.push,block");
+
+    // While it is damaged no agent works, and the chat names these two ways out.
+    writeFileSync(join(userDataRoot, "team-policy.json"), "{");
+    expect(await account[act]()).toEqual(ADA);
     expect(await rules()).toBe("git.push,block");
   },
 );

@@ -10,7 +10,7 @@ import { TurnRefusal } from "./turn-end";
 const BLOCKERS: Record<AccessBlocker, string> = {
   organization: "your organization's policy doesn't allow it.",
   unverified:
-    "your organization's policy could not be verified. Sign in to your Vantor account again.",
+    "your organization's policy could not be verified. Choose “Refresh Team” in Settings → Vantor Account, or sign in there if you are signed out.",
   user: "your own settings don't allow it. You can change that in Settings → Vantor Security.",
 };
 
