@@ -159,6 +159,25 @@ test("takes back what the user is just allowing for good", async () => {
   expect(await isAuthorized(request, "write")).toBe(false);
 });
 
+test("what is always allowed on a full disk counts at once, and can be taken back", async () => {
+  const { ask, revoke, status, flush, file } = setUp();
+  const other = { ...request, projectId: "q" };
+  await ask("always-allow", other);
+  const saved = readFileSync(file, "utf8");
+  mkdirSync(`${file}.tmp/in-the-way`, { recursive: true });
+  expect(await ask("always-allow")).toEqual({ allowed: true, prompted: true });
+  expect(await ask("deny", nextTurn)).toEqual({ allowed: true, prompted: false });
+  await revoke("p", "read");
+  expect(await status(project)).toMatchObject({ read: "not-allowed" });
+  // It never held the grant, and others are in it.
+  expect(readFileSync(file, "utf8")).toBe(saved);
+
+  await ask("always-allow", { ...request, turnId: 3 });
+  rmSync(`${file}.tmp`, { recursive: true });
+  await flush();
+  expect(await setUp(join(file, "..")).isAuthorized(nextTurn, "read")).toBe(true);
+});
+
 test("what is revoked on a full disk stays so after a start, and the rest is saved later", async () => {
   const { ask, revoke, revoked, isAuthorized, status, flush, file } = setUp();
   const other = { ...request, projectId: "q" };

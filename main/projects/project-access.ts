@@ -198,7 +198,8 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
       const known = grants.get(projectId);
       const none = { projectId, projectPath, read: false, write: false };
       const grant = known?.projectPath === projectPath ? known : none;
-      await setGrant(grants, projectId, { ...grant, [capability]: true });
+      // It counts all the same when the disk is full, and is saved later.
+      await setGrant(grants, projectId, { ...grant, [capability]: true }).catch(() => undefined);
       // Saving takes a moment, too.
       return !isRevoked();
     }
@@ -226,11 +227,15 @@ export function createProjectAccessBroker(input: ProjectAccessInput) {
   async function takeBack(projectId: string, capability?: ProjectCapability) {
     const grants = await grantsById();
     const known = grants.get(projectId);
-    if (!known && !written.some((grant) => grant.projectId === projectId)) return;
+    const lastWritten = () => written.find((grant) => grant.projectId === projectId);
+    if (!known && !lastWritten()) return;
     const rest = known && capability && { ...known, [capability]: false };
     try {
       await setGrant(grants, projectId, rest);
     } catch (error) {
+      const last = lastWritten();
+      // It has never been saved.
+      if (!last || (capability && !last[capability])) return;
       // Without the file the user is asked again. A full disk lets go of it, and has room for the next.
       await rm(path, { force: true }).catch(() => {
         throw error;
