@@ -174,9 +174,18 @@ export function writesReachGitFolder(
   writableRoots: readonly string[],
   style: PathStyle,
 ): boolean {
+  return placesWritten(paths, writableRoots, style).some(isInGitFolder);
+}
+
+/** Every place that the paths to be written may stand for, by name and by link. */
+export function placesWritten(
+  paths: readonly string[],
+  writableRoots: readonly string[],
+  style: PathStyle,
+): string[] {
   return paths
     .flatMap((path) => meantPaths(path.trim(), writableRoots, style))
-    .some((path) => isInGitFolder(path) || isInGitFolder(canonicalExistingOrLexical(path, style)));
+    .flatMap((path) => [path, canonicalExistingOrLexical(path, style)]);
 }
 
 /** Every place that a path to be written may stand for. */

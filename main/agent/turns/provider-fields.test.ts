@@ -22,7 +22,8 @@ async function handOver(
     deleteAllowed: true,
     moveAllowed: true,
   });
-  const codex = async () => ({ readAllowed: true, writeAllowed: true, extraRoots: ["/tree"] });
+  const rules = { extraRoots: ["/tree"], protectedPatterns: ["clients/*"] };
+  const codex = async () => ({ readAllowed: true, writeAllowed: true, ...rules });
   const asked: WorkspaceServerOptions[] = [];
   const stage = await openAgentHost({
     projects: ["app", "web"],
@@ -115,7 +116,12 @@ test("a Codex turn that only asks gets tools that only read", async () => {
   const options = ["browser", "namedFrom", "readable", "roots", "scriptPath"];
   expect(Object.keys(server ?? {}).sort()).toEqual(options);
   expect(turn).toMatchObject({
-    permission: { readAllowed: true, writeAllowed: false, extraRoots: ["/tree"] },
+    permission: {
+      readAllowed: true,
+      writeAllowed: false,
+      extraRoots: ["/tree"],
+      protectedPatterns: ["clients/*"],
+    },
     subagentsAllowed: false,
   });
   expect(turn?.permission).toHaveProperty("readOnlyRoots", [web]);

@@ -59,6 +59,8 @@ export interface ChatGptPermission {
   extraRoots?: string[];
   readOnlyRoots?: string[];
   deniedWriteRoots?: string[];
+  /** Paths that mean secrets to the user, beside the names that always do. */
+  protectedPatterns?: string[];
 }
 
 /** The read-only roots of a turn, and the folder of all attachments, which is never written. */
@@ -144,6 +146,7 @@ export function chatGptPermission(
     readAllowed,
     writeAllowed: policy.writeAllowed && access?.writeAllowed === true,
     ...(policy.extraRoots && { extraRoots: policy.extraRoots }),
+    ...(policy.protectedPatterns && { protectedPatterns: policy.protectedPatterns }),
     ...(readAllowed && readOnlyRoots.length > 0 && { readOnlyRoots }),
     ...(roots.length > 0 && { deniedWriteRoots }),
   };

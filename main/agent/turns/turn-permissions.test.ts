@@ -164,10 +164,11 @@ test("what is kept for other projects is closed to Codex", async () => {
   const place = {
     writableRoots: [project, ...(permission?.extraRoots ?? [])],
     deniedWriteRoots: [],
+    protectedPatterns: [],
   };
   for (const [name, , writes] of WHAT_AN_AGENT_REACHES) {
     const fileChanges = { [`${tree}/${name}`]: { type: "update" } };
-    const verdict = judgeFileChange({ fileChanges }, { paths: [], deleted: [] }, place);
+    const verdict = judgeFileChange({ fileChanges }, { paths: [], deleted: [], moved: [] }, place);
     expect([name, verdict]).toEqual([name, writes ? "accept" : "decline"]);
   }
 });

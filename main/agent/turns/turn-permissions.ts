@@ -43,6 +43,7 @@ export function createTurnPermissions(services: Services): Permissions {
       readAllowed: read,
       writeAllowed: read && write,
       extraRoots: sharedPlaces(userDataRoot, projectPath).own,
+      protectedPatterns: await requireSecurity().protectedPatterns(),
     };
   }
 

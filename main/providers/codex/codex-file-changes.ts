@@ -1,10 +1,12 @@
 import {
   HOST_PATH_STYLE,
+  placesWritten,
   writesAvoidProtectedRoots,
   writesReachGitFolder,
   writesStayWithinRoots,
 } from "../../../base/path-containment";
 import { isPlainObject } from "../../../common/checks";
+import { isSecretPath } from "../../../common/secrets/protected-material";
 import type { Params } from "./codex-protocol";
 
 interface ReportedChange {
@@ -13,9 +15,11 @@ interface ReportedChange {
   paths: string[];
   /** The deleted files among them. */
   deleted: string[];
+  /** The old and new names of those that are moved. */
+  moved: string[];
 }
 
-type ChangedPaths = Pick<ReportedChange, "paths" | "deleted">;
+type ChangedPaths = Pick<ReportedChange, "paths" | "deleted" | "moved">;
 
 /**
  * What the agent says it is about to change. Its question whether it may do so names only the item,
@@ -36,7 +40,7 @@ export function createReportedChanges() {
     find({ itemId, threadId, turnId }: Params): ChangedPaths {
       const known = items.get(itemId);
       const isOfTurn = known?.threadId === threadId && known?.turnId === turnId;
-      return isOfTurn && known ? known : { paths: [], deleted: [] };
+      return isOfTurn && known ? known : { paths: [], deleted: [], moved: [] };
     },
     clear: () => items.clear(),
   };
@@ -49,14 +53,18 @@ function changedPaths(changes: unknown): ChangedPaths | undefined {
   if (!Array.isArray(changes) || changes.length === 0) return undefined;
   const paths: string[] = [];
   const deleted: string[] = [];
+  const moved: string[] = [];
   for (const change of changes) {
     if (!isPlainObject(change) || typeof change.path !== "string") return undefined;
     const kind = isPlainObject(change.kind) ? change.kind : {};
     paths.push(change.path);
     if (kind.type === "delete") deleted.push(change.path);
-    if (typeof kind.move_path === "string") paths.push(kind.move_path);
+    if (typeof kind.move_path === "string") {
+      paths.push(kind.move_path);
+      moved.push(change.path, kind.move_path);
+    }
   }
-  return { paths, deleted };
+  return { paths, deleted, moved };
 }
 
 /** A change that can't be called back takes about this long. */
@@ -87,6 +95,8 @@ export function createAcceptedChanges() {
 export interface WritePlace {
   writableRoots: readonly string[];
   deniedWriteRoots: readonly string[];
+  /** Paths that mean secrets to the user, beside the names that always do. */
+  protectedPatterns: readonly string[];
 }
 
 /**
@@ -95,18 +105,21 @@ export interface WritePlace {
  */
 export function judgeFileChange(
   params: Params,
-  { paths: reported }: ChangedPaths,
+  reported: ChangedPaths,
   place: WritePlace | undefined,
 ): "accept" | "decline" | "ask" {
   const named = requestedPaths(params);
   if (!place || !named) return "decline";
-  const paths = named.length > 0 ? named : reported;
+  const paths = named.length > 0 ? named : reported.paths;
   if (paths.length === 0) return "ask";
-  const { writableRoots, deniedWriteRoots } = place;
+  const { writableRoots, deniedWriteRoots, protectedPatterns } = place;
+  const moved = placesWritten(movedFiles(params, reported), writableRoots, HOST_PATH_STYLE);
   const isAllowed =
     writesStayWithinRoots(paths, writableRoots, HOST_PATH_STYLE) &&
     writesAvoidProtectedRoots(paths, writableRoots, deniedWriteRoots, HOST_PATH_STYLE) &&
-    !writesReachGitFolder(paths, writableRoots, HOST_PATH_STYLE);
+    !writesReachGitFolder(paths, writableRoots, HOST_PATH_STYLE) &&
+    // Under another name the agent could read what is protected by its own.
+    !moved.some((path) => isSecretPath(path, protectedPatterns));
   return isAllowed ? "accept" : "decline";
 }
 
@@ -116,6 +129,14 @@ export function deletedFiles({ fileChanges }: Params, { deleted }: ChangedPaths)
     .filter(([, change]) => isPlainObject(change) && change.type === "delete")
     .map(([path]) => path);
   return [...new Set([...named, ...deleted])];
+}
+
+/** The old and new names of files that are moved, in the question itself or reported before it. */
+function movedFiles({ fileChanges }: Params, { moved }: ChangedPaths): string[] {
+  const named = Object.entries((fileChanges ?? {}) as Record<string, Params>).flatMap(
+    ([path, { move_path: to }]) => (typeof to === "string" ? [path, to] : []),
+  );
+  return [...named, ...moved];
 }
 
 /** The paths in the question itself. Nothing when it is malformed. */

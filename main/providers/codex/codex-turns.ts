@@ -117,6 +117,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
 
     const mayWrite = mode === "execute" && permission?.writeAllowed === true;
     const deniedWriteRoots = uniqueRoots(permission?.deniedWriteRoots);
+    const protectedPatterns = permission?.protectedPatterns ?? [];
     const now: RunningTurn = {
       turn,
       model,
@@ -126,7 +127,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       turnId: undefined,
       onSubagent: turn.onSubagent,
       writes: mayWrite
-        ? { writableRoots: uniqueRoots([cwd], extraRoots), deniedWriteRoots }
+        ? { writableRoots: uniqueRoots([cwd], extraRoots), deniedWriteRoots, protectedPatterns }
         : undefined,
       text: createReplyText(turn.onText),
       tokens: undefined,
