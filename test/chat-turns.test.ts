@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import type { AgentMode, AgentStatus } from "../common/agent-status";
 import { chatId, status, stored } from "./chat-stage";
 import { accepted, completed, id, type Report, sendAndHear, stage } from "./fresh-chat";
 
+const PLAN = { rootId: "root", relativePath: "plans/draft/a.plan.md", status: "draft" } as const;
 const done = { badge: "Done", activity: "Completed", canStop: false, draft: "" };
 
 test.each<[string, Report[], object]>([
@@ -411,12 +413,7 @@ test.each([false, true])(
     const { main, page } = stage;
     const next = chatId("d").replace("4000", hasLeft ? "4001" : "4002");
     const other = next.replace("4", "5");
-    const plan = {
-      rootId: "root",
-      relativePath: "plans/draft/a.plan.md",
-      status: "draft",
-    } as const;
-    main.status = status(id, { planCta: plan });
+    main.status = status(id, { planCta: PLAN });
     await sendAndHear("Plan it", ["answer", ...accepted, ...completed]);
     main.answers["vantor:agent:newChat"] = () => status(other);
     main.answers["vantor:agent:build-plan"] = async () => {
@@ -431,6 +428,29 @@ test.each([false, true])(
     await expect.poll(() => stage.look()).toMatchObject(expected);
   },
 );
+
+test.each<[string, Partial<AgentStatus> | undefined, AgentMode]>([
+  ["is carried out", { state: "running" }, "execute"],
+  ["is refused", undefined, "plan"],
+  ["is cancelled before an agent has it", { planCta: PLAN }, "plan"],
+])("after a plan %s, its chat stands on the mode of the last turn", async (_, answer, expected) => {
+  const { main, page } = stage;
+  await page.selectOption("#agent-mode", "plan");
+  main.status = status(id, { planCta: PLAN });
+  await sendAndHear("Plan it", ["answer", ...accepted, ...completed]);
+  let settle = (_answer: unknown) => {};
+  main.answers["vantor:agent:build-plan"] = () =>
+    new Promise((resolve, reject) => {
+      settle = (given) => (given ? resolve(given) : reject(new Error("No project")));
+    });
+  await page.click("#agent-plan >> text=Execute");
+  const mode = () => page.inputValue("#agent-mode");
+  await expect.poll(mode).toBe("execute");
+  settle(answer && status(id, answer));
+  await expect.poll(() => page.getAttribute("#agent-plan", "aria-busy")).toBe("false");
+  await stage.look();
+  expect(await mode()).toBe(expected);
+});
 
 test("a plan that was not carried out to its end is offered again", async () => {
   const { main, page } = stage;
