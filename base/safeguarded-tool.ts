@@ -12,6 +12,7 @@ export const TOO_LONG: ToolPayload = {
   ok: false,
   error: "The answer is too long for a tool. Ask for less.",
 };
+const PROTECTED: ToolPayload = { ok: false, error: "protected content is unavailable" };
 
 /** What a tool has found in a file, from a line on; of some files only the path. */
 interface FoundText {
@@ -42,22 +43,23 @@ export async function executeSafeguardedTool(
     if (content.length > MAX_ANSWER_BYTES) return TOO_LONG;
     return (await isShown({ path: String(path), line: Number(lineStart), text: content }))
       ? found
-      : { ok: false, error: "protected content is unavailable" };
+      : PROTECTED;
   }
   async function kept(entries: FoundText[]) {
     const shown: FoundText[] = [];
     for (const entry of entries) if (await isShown(entry)) shown.push(entry);
     return { shown, count: shown.length, redacted: shown.length < entries.length };
   }
-  if (Array.isArray(hits)) {
+  if (tool === "workspace_search" && Array.isArray(hits)) {
     const { shown, ...counted } = await kept(hits);
     return { ...found, hits: shown, ...counted };
   }
-  if (Array.isArray(files)) {
+  if (tool === "workspace_find_files" && Array.isArray(files)) {
     const { shown, ...counted } = await kept(files);
     return { ...found, files: shown, ...counted };
   }
-  return found;
+  // What another tool has found, nobody has looked through.
+  return ok ? PROTECTED : found;
 }
 
 /**
