@@ -81,7 +81,14 @@ async function inContext(
   return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
 }
 
-/** The lines of a key with a passphrase begin with two headers. */
+/**
+ * Whether it may be one of a key's lines, which begin with two headers where there is a passphrase.
+ * In comments and quotations signs stand around each, as in `"MIIE…\n" +`.
+ */
 function isKeyMaterial(line: string): boolean {
-  return /^(?:(?:Proc-Type|DEK-Info):.*|[A-Za-z0-9+/]*=*)$/.test(line.trim());
+  if (/^[A-Za-z0-9+/]*=*$|^\W*(?:Proc-Type|DEK-Info):/.test(line.trim())) return true;
+  const unescaped = line.replace(/\\+[nr]?/g, "");
+  const [word, ...others] = unescaped.match(/[A-Za-z0-9][A-Za-z0-9+/=]*|[(){}[\]]|```/g) ?? [];
+  // Brackets and short words are code and headings, below a text that only speaks of keys.
+  return others.length === 0 && (word === undefined || /.{16}|=$/.test(word));
 }

@@ -153,6 +153,25 @@ test("shows a model no piece of a secret by its own", async () => {
   expect(hits).toMatchObject({ count: 1, redacted: true, hits: [{ text: "MIIE" }] });
 });
 
+test.each([
+  ["a comment", (line: string) => `# ${line}`],
+  ["a comment of several lines", (line: string) => ` * ${line}`],
+  ["a quotation", (line: string) => `  "${line}\\n" +`],
+])("shows a model no line of a key in %s", async (_case, written) => {
+  const { at, call, read } = openHost();
+  const line = `MIIE/${randomText}`;
+  const key = [privateKeyHeader("RSA "), "DEK-Info: x", "", line, line, `${line.slice(0, 18)}==`];
+  const ordinary = ["", `# ${"0a1b".repeat(16)}`, "});", "## Installation"];
+  const text = [...ordinary, ...key.map(written), written("-----END"), ...ordinary];
+  writeFileSync(at("app/key.txt"), text.join("\n"));
+  const isShown = async (_line: string, index: number) =>
+    (await read("key.txt", { line_start: index + 1, line_end: index + 1 })).ok;
+  const shown = await Promise.all(text.map(isShown));
+  expect(text.filter((_line, index) => !shown[index])).toEqual(key.map(written));
+  expect(await call("workspace_search", { query: "MIIE" })).toMatchObject({ count: 0 });
+  expect(await call("workspace_search", { query: "0a1b" })).toMatchObject({ count: 2 });
+});
+
 test("replaces what the model has read, and nothing else", async () => {
   const { at, read, write } = openHost();
   chmodSync(at("app/a.txt"), 0o664);
