@@ -22,6 +22,18 @@ test.each([
   ["a password", `password: "${liveValue}"`, "password: [redacted]"],
   ["a password in a sentence", "My password is red horse 7.", "My password is [redacted]"],
   ["a password on a line of its own", "Password:\nhunter2", "Password: [redacted]"],
+  [
+    "one in JSON",
+    '{"user": "ada", "password": "hunter"}',
+    '{"user": "ada", "password": [redacted]',
+  ],
+  [
+    "one in JSON within JSON",
+    String.raw`"{\"pwd\":\"hunter\"}"`,
+    String.raw`"{\"pwd\": [redacted]`,
+  ],
+  ["one in code", "{ 'secret' : `red horse` }", "{ 'secret' : [redacted]"],
+  ["a short key in JSON", '{"api_key": "hunter"}', '{"[redacted]'],
   ["a short one", "Log in as ada, adaPassword hunter2", "Log in as ada, adaPassword [redacted]"],
   ["one with a short name", "Log in as ada, pass: hunter", "Log in as ada, pass: [redacted]"],
   ["a token of any service", `Use glpat-${liveValue} for it`, "Use [redacted] for it"],

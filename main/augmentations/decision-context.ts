@@ -7,10 +7,11 @@ const REDACTED = "[redacted]";
 
 /** The line breaks of a key may be written as "\n". */
 const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----.*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/gs;
-const NAMED_TOKEN = /authorization\s*:\s*bearer\s+\S+|bearer\s+\S+|api[_-]?key\s*[:=]\s*\S+/gi;
-/** What follows may be several words. */
+const NAMED_TOKEN =
+  /authorization\s*:\s*bearer\s+\S+|bearer\s+\S+|api[_-]?key(?:\\*["'`]\]?)?\s*[:=]\s*\S+/gi;
+/** What follows may be several words. In JSON and in code the name may stand in quotes. */
 const NAMED_PASSWORD =
-  /(pass(?:word|wd|phrase|code)?|pwd?|secret|token|pin)(\s*[:=]|\s+(?:is|was)\b|(?=\s+\S*\d))\s*.+/gi;
+  /(pass(?:word|wd|phrase|code)?|pwd?|secret|token|pin)((?:\\*["'`]\]?)?\s*[:=]|\s+(?:is|was)\b|(?=\s+\S*\d))\s*.+/gi;
 const LONG_WORD = /\S{16,}/g;
 
 /**
