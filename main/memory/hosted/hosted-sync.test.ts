@@ -154,10 +154,15 @@ test("is at rest again after a pass that failed or was killed", async () => {
   await expect(sync.run()).rejects.toThrow("The disk is gone");
   expect(status()).toMatchObject({ running: false, last_error: null });
   const path = join(folder, "memory-sync-status.json");
-  writeFileSync(path, '{"running":true,"last_success_at":null,"last_error":"bearer abc"}');
+  writeFileSync(
+    path,
+    '{"running":true,"last_success_at":null,"last_error":"disk-readonly: bearer a"}',
+  );
   sync.start();
   sync.stop();
-  await expect.poll(status).toMatchObject({ running: false, last_error: "bearer [redacted]" });
+  await expect
+    .poll(status)
+    .toMatchObject({ running: false, last_error: "disk-readonly: bearer [redacted]" });
 });
 
 test("keeps the newest summaries when nobody fetches them", async () => {

@@ -47,6 +47,6 @@ export function publicSyncError(text: string): string {
   const redacted = text
     .replace(/bearer\s+\S+/gi, "bearer [redacted]")
     .replace(/authorization:\s*\S+/gi, "authorization [redacted]")
-    .replace(/sk-[\w-]{8,}/g, "[redacted]");
+    .replace(/(?<![A-Za-z0-9])sk-[\w-]{8,}/g, "[redacted]");
   return redacted.length > 240 ? `${redacted.slice(0, 237)}…` : redacted;
 }

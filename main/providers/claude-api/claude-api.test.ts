@@ -8,6 +8,7 @@ import {
   type ApiRequest,
   startAnthropicApi,
 } from "../../../test/fakes/anthropic-api";
+import { randomText } from "../../../test/made-up-secrets";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import type { ProviderTurn } from "../../agent/turns/provider-adapter";
 import { createKeyring } from "../../security/keyring";
@@ -361,6 +362,11 @@ test("a reply that was cut off runs no tool, and says so", async () => {
     "The reply was cut off: it reached the model's length limit.",
     "failed",
   ]);
+});
+
+test("a class name that begins like a key is shown", async () => {
+  const { send } = await open([say(`.sk-folding-cube {}\nkey: sk-${"proj"}-${randomText}`)]);
+  expect((await send()).slice(-4, -2)).toEqual([".sk-folding-cube {}", "key: "]);
 });
 
 test("long lines come in pieces", async () => {
