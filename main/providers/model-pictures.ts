@@ -1,3 +1,4 @@
+import { createLimitedQueue } from "../../base/serial-queue";
 import { readSmallFile } from "../agent/composer/attachment-store";
 import { MAX_ATTACHMENT_BYTES } from "../agent/composer/attachment-thumbnails";
 
@@ -8,6 +9,7 @@ const MAX_PNG_BYTES = 768 * 1024;
 /** Of all pictures in one request, which may have 32 MB and 100 pictures. */
 const MAX_LENGTH = 24_000_000;
 const MAX_PICTURES = 90;
+const AT_ONCE = 4;
 
 export interface ModelPicture {
   mediaType: "image/png" | "image/jpeg";
@@ -25,9 +27,14 @@ export async function modelPictures(
 ): Promise<ModelPicture[][]> {
   const shown = turns.map((): ModelPicture[] => []);
   const all = turns.flatMap(({ pictures = [] }, turn) => pictures.map((path) => ({ path, turn })));
+  const newestFirst = all.slice(-MAX_PICTURES).reverse();
+  const inTurn = createLimitedQueue(AT_ONCE);
   let length = 0;
-  for (const { path, turn } of all.slice(-MAX_PICTURES).reverse()) {
-    const picture = length < MAX_LENGTH ? await modelPicture(path) : undefined;
+  const pictures = newestFirst.map(({ path }) =>
+    inTurn(() => (length < MAX_LENGTH ? modelPicture(path) : undefined)),
+  );
+  for (const [index, { path, turn }] of newestFirst.entries()) {
+    const picture = await pictures[index];
     length += picture?.data.length ?? 0;
     if (picture && length <= MAX_LENGTH) shown[turn]?.unshift(picture);
     else if (turn === turns.length - 1) onUnseen?.(path);
