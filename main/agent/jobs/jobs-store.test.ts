@@ -31,7 +31,7 @@ function openJobs(folder = temporaryFolder()) {
 }
 
 test("a job tells its turn from start to end", async () => {
-  const { store, settled, path } = openJobs();
+  const { folder, store, settled, path } = openJobs();
   await store.begin(start);
   await store.noteEvent("chat", { at: 1.5, kind: "tool", label: "Tool: secret_store" });
   await store.noteEvent("chat", { at: 1.5, kind: "tool", label: "Tool:\nsearch" });
@@ -49,6 +49,7 @@ test("a job tells its turn from start to end", async () => {
   });
   expect(settled).toEqual([job]);
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ jobs: [job] });
+  expect(await openJobs(folder).store.list("app")).toEqual([job]);
 });
 
 test("keeps the last 500 events, which may come faster than the disk", async () => {

@@ -188,8 +188,11 @@ function nowSeconds() {
   return Math.floor(Date.now() / 1000);
 }
 
-/** Every field in the order of the file. One that is missing here would be lost on the disk. */
-const FIELDS: Record<keyof Job, "always" | "where known"> = {
+/**
+ * In the order of the file. One that is missing here would be lost on the disk. The events come behind
+ * all of them, since a start leaves them unread.
+ */
+const FIELDS: Record<Exclude<keyof Job, "events">, "always" | "where known"> = {
   jobId: "always",
   projectId: "always",
   conversationId: "always",
@@ -209,11 +212,10 @@ const FIELDS: Record<keyof Job, "always" | "where known"> = {
   subagentDecision: "where known",
   tokenUsage: "where known",
   memoryContext: "where known",
-  events: "where known",
 };
 
 function inFileOrder(job: Job): Partial<Job> {
-  const fields = Object.entries(FIELDS) as [keyof Job, string][];
+  const fields = Object.entries({ ...FIELDS, events: "where known" }) as [keyof Job, string][];
   const stored = fields.filter(([name, rule]) => rule === "always" || job[name]);
   return Object.fromEntries(stored.map(([name]) => [name, job[name]]));
 }
