@@ -50,7 +50,7 @@ export interface MemoryBrowsePage {
   note: string;
   /** The engine has not told yet what its index holds. */
   isPartial: boolean;
-  /** Archived documents are missing: Memory is off, or there is no engine. */
+  /** Archived documents may be missing: Memory is off, or there is no engine. */
   isWithoutArchive: boolean;
 }
 

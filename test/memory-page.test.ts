@@ -91,7 +91,7 @@ test("a restored document keeps the keyboard", async () => {
   await close();
 });
 
-test("says that archived documents are missing while there is no engine, and how many others there are", async () => {
+test("says below every list that archived documents are missing, and how many others there are", async () => {
   const { page, close } = await openMemoryStage({
     answers: {
       ...answers,
@@ -103,12 +103,17 @@ test("says that archived documents are missing while there is no engine, and how
       },
     },
   });
+  const list = page.locator("#memory-browser-body");
+  const hint = list.locator("> :last-child", { hasText: "Archived documents show only while" });
+  await hint.waitFor();
   await page.fill("#memory-query", "app");
   await page.keyboard.press("Enter");
-  await page.getByText("The newest 3 of 299").waitFor();
+  await list.getByText("The newest 3 of 299").waitFor();
+  await hint.waitFor();
   await page.fill("#memory-query", "x");
   await page.keyboard.press("Enter");
-  await page.getByText("Archived documents show only while Vantor Memory is on").waitFor();
+  await list.getByText("No matching handoffs.").waitFor();
+  await hint.waitFor();
   await page.evaluate("panels.shell = { openSettings: (name) => { globalThis.opened = name; } }");
   await page.getByRole("button", { name: "Memory settings" }).click();
   expect(await page.evaluate("opened")).toBe("memory");

@@ -34,11 +34,17 @@ export function caption(text: string): Piece[] {
   return [{ kind: "caption", text }];
 }
 
-const WITHOUT_ARCHIVE =
-  "Nothing found on the disk. Archived documents show only while Vantor Memory is on and its engine runs.";
+const WITHOUT_ARCHIVE: Piece = {
+  kind: "caption",
+  text: "Archived documents show only while Vantor Memory is on and its engine runs.",
+  hasSettings: true,
+};
 
-export function piecesOf(shown: MemoryBrowsePage): Piece[] {
-  const { page, latest, frequent, results, found, isWithoutArchive } = shown;
+export function piecesOf(page: MemoryBrowsePage): Piece[] {
+  return page.isWithoutArchive ? [...listOf(page), WITHOUT_ARCHIVE] : listOf(page);
+}
+
+function listOf({ page, latest, frequent, results, found }: MemoryBrowsePage): Piece[] {
   if (page === "home") {
     if (latest.length === 0) return caption("No local handoffs yet.");
     return [
@@ -46,11 +52,7 @@ export function piecesOf(shown: MemoryBrowsePage): Piece[] {
       { kind: "projects", title: "MOST FREQUENT PROJECTS", rows: frequent, dated: false },
     ];
   }
-  if (results.length === 0) {
-    return isWithoutArchive
-      ? [{ kind: "caption", text: WITHOUT_ARCHIVE, hasSettings: true }]
-      : caption("No matching handoffs.");
-  }
+  if (results.length === 0) return caption("No matching handoffs.");
   let lastDay = "";
   const cards = results.flatMap((object): Piece[] => {
     const text = formatMemoryResultDay(object.when);

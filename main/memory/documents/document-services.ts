@@ -1,5 +1,6 @@
 import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../../services";
+import { indexedRoot } from "../engine/memory-tools";
 import { documentPlaces } from "../engine/memory-workspaces";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
@@ -70,6 +71,7 @@ export function createMemoryDocumentServices(
       focusedProject: () => later().activeProjectRoot(),
       scanMemoryDocuments,
       indexedSources,
+      hasIndex: async () => (await indexedRoot(userDataRoot)) !== undefined,
       hostedMemory,
       logicalProjectId: (rootId) => later().projectRoots.logicalProjectIdForGrant(rootId),
     }),

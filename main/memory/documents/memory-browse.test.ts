@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { HostedMemoryCandidate } from "../../../common/account";
@@ -67,6 +67,7 @@ function stage({ files = {}, index, hosted, isSilent, engineStart }: Stage) {
     focusedProject: async () => ({ id: "1", path: join(folder, "work/app") }),
     scanMemoryDocuments,
     indexedSources,
+    hasIndex: async () => existsSync(join(folder, "data/.md")),
     hostedMemory: async () => {
       if (isSilent) return new Promise(() => undefined);
       const search = async () => ({
@@ -173,8 +174,8 @@ test("finds what holds every word, and tells of hosted memory only what may be s
       { id: "3", title: "Old icons", supersededBy: "4" },
     ],
   });
-  const { page, results, note, documents } = await browse('"font awesome" icons');
-  expect([page, note]).toEqual(["results", ""]);
+  const { page, results, note, documents, isWithoutArchive } = await browse('"font awesome" icons');
+  expect([page, note, isWithoutArchive]).toEqual(["results", "", false]);
   expect(results.map(({ title, origin, stale }) => [title, origin, stale])).toEqual([
     ["Icons", "local", false],
     ["Old icons", "shared", true],
@@ -184,7 +185,12 @@ test("finds what holds every word, and tells of hosted memory only what may be s
 
 test("lists the newest documents of a project, and says how many there are", async () => {
   const own = Array.from({ length: 45 }, (_, at) => [`data/.vantor/plans/app/${at}.md`, `# ${at}`]);
-  const files = { ...Object.fromEntries(own), "data/.vantor/plans/x.md": "# The app itself" };
+  const files = {
+    ...Object.fromEntries(own),
+    "data/.vantor/plans/x.md": "# The app itself",
+    // Of an engine that is gone.
+    "data/.md/workspace_index.sqlite": "",
+  };
   const { browse } = stage({
     files,
     hosted: [{ title: "Ours" }, { title: "Theirs", project: "x" }],

@@ -18,6 +18,8 @@ export interface MemoryBrowseInput {
   scanMemoryDocuments(): Promise<ScannedMemoryDocument[]>;
   /** What the engine's index holds. Fails while there is no engine. */
   indexedSources(): Promise<MemorySource[]>;
+  /** Whether an engine has ever kept one in the user data: documents may be archived there. */
+  hasIndex(): Promise<boolean>;
   /** The hosted memory, while it can be used. */
   hostedMemory(): Promise<
     Pick<Account, "projectMemoryContext" | "searchWorkspaceMemoryDetailed"> | undefined
@@ -71,8 +73,8 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
       inTime(hostedAnswer, () => UNAVAILABLE),
     ]);
     const isPartial = indexed === undefined;
-    const isWithoutArchive = indexed === "missing";
-    const known = isPartial || isWithoutArchive ? [] : indexed;
+    const isMissing = indexed === "missing";
+    const known = isPartial || isMissing ? [] : indexed;
     lastPartial = isPartial ? { key, hosted: hostedAnswer } : undefined;
     const page = presentMemory({
       projectRoot,
@@ -81,6 +83,6 @@ export function createMemoryBrowse(input: MemoryBrowseInput) {
       hosted: hosted.candidates.filter(({ sensitive }) => !sensitive).map(hostedSource),
       hostedFailure: hosted.ok ? "" : hosted.message,
     });
-    return { ...page, isPartial, isWithoutArchive };
+    return { ...page, isPartial, isWithoutArchive: isMissing && (await input.hasIndex()) };
   };
 }

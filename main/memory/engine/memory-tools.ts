@@ -98,7 +98,7 @@ function wholeNumber(value: unknown, most: number, otherwise: number): number {
 }
 
 /** Nothing for a folder that the engine has never indexed. */
-async function indexedRoot(folder: string): Promise<string | undefined> {
+export async function indexedRoot(folder: string): Promise<string | undefined> {
   try {
     await access(join(folder, ".md", "workspace_index.sqlite"));
     return workspaceRootOf(folder);
