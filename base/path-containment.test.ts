@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../test/temporary-folder";
@@ -77,6 +77,18 @@ test("tells where a write would land, also through links that point to nothing",
   expect(reached("file/below")).toBe(`${root}/file/below`);
   expect(reached("circle/x")).toBe(`${root}/circle/x`);
   expect(canonicalExistingOrLexical("C:\\No\\..\\Where", "win32")).toBe("C:\\Where");
+});
+
+test("finds a folder by another spelling where letter case doesn't count", () => {
+  const { root } = folders();
+  // Such a disk has "docs", too, and tells how it is really written.
+  const real = realpathSync.native;
+  const disk = vi
+    .spyOn(realpathSync, "native")
+    .mockImplementation((path) => real(path, "utf8").replace("/docs", "/Docs"));
+  const avoids = writesAvoidProtectedRoots(["docs/new.txt"], [root], [`${root}/Docs`], "posix");
+  disk.mockRestore();
+  expect(avoids).toBe(false);
 });
 
 test("lets a write stay within the writable roots only", () => {

@@ -86,8 +86,11 @@ function followLinks(path: string, style: PathStyle): string | undefined {
       pieces.unshift(...target.pieces);
     } else if (entry && !entry.isDirectory() && pieces.length > 0) {
       return undefined;
-    } else {
+    } else if (entry) {
       reached = next;
+    } else {
+      // Where letter case doesn't count, only the disk knows how the folders above are written.
+      reached = api.join(attempt(() => realpathSync.native(reached)) ?? reached, piece);
     }
   }
   return reached;

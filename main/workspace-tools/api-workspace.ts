@@ -58,7 +58,7 @@ export function createApiWorkspaces({
     const places = {
       // The model names its documents from the tree on, which is closed but for them.
       writableRoots: [projectPath, tree, ...documents],
-      readOnlyRoots: [tree, ...readOnlyRoots, ...attachments],
+      readOnlyRoots: [userDataRoot, tree, ...readOnlyRoots, ...attachments],
     };
     const { conversationId, turnId } = own;
     const turn = { conversationId, jobId: `${conversationId}#${turnId}` };

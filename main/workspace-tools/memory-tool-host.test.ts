@@ -92,6 +92,31 @@ test("what a caller says of its rights can only make them less", async () => {
   });
 });
 
+test("no file is moved to or from Vantor's own data, also where a project holds them", async () => {
+  const home = temporaryFolder();
+  const data = join(home, "data");
+  const own = join(data, ".vantor", "handoff", "home");
+  for (const folder of [own, join(data, "keyring")]) mkdirSync(folder, { recursive: true });
+  const { call } = await openHost(
+    {
+      userDataRoot: data,
+      move: async (_args, { writableRoots, readOnlyRoots }) => ({
+        ok: true,
+        writableRoots,
+        readOnlyRoots,
+      }),
+    },
+    { readableRoots: [home, own], writableRoots: [home, own] },
+  );
+  const context = { jobId: "c#3", conversationId: "c" };
+  const roots = [home, own, data, join(data, "keyring")];
+  expect(await call(MOVE, { roots, context })).toEqual({
+    ok: true,
+    writableRoots: [home, own],
+    readOnlyRoots: [data],
+  });
+});
+
 test("a caller can't keep the disk busy with folders", async () => {
   const { at, call } = await openHost();
   const roots = Array.from({ length: 100_000 }, (_, index) => at(`app/${index}`));

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { HOST_PATH_STYLE, isProtectedPath } from "../../base/path-containment";
 import { createToolSocket, withDeadline } from "../../base/tool-socket";
 import { canonicalizeRoots, isInsideAny } from "../../base/workspace-roots";
 import { isOneOf, isPlainObject, isString } from "../../common/checks";
@@ -103,10 +104,11 @@ export function createMemoryToolHost(input: MemoryToolHostInput) {
     }
     if (tool === WORKSPACE_MOVE_TOOL_NAME) {
       const turn = turnOf(request.context, grant, [grant.conversationId, ""]);
-      const writableRoots = await rootsWithin(grant.writableRoots, asked);
-      const readOnlyRoots = grant.readableRoots.filter(
-        (root) => !grant.writableRoots.includes(root),
-      );
+      const readOnlyRoots = [
+        userDataRoot,
+        ...grant.readableRoots.filter((root) => !grant.writableRoots.includes(root)),
+      ];
+      const writableRoots = await rootsWithin(grant.writableRoots, asked, readOnlyRoots);
       return turn && writableRoots.length > 0
         ? input.move(args, { ...turn, writableRoots, readOnlyRoots }, signal)
         : refusal("File rename is unavailable in this session", "UNAVAILABLE");
@@ -149,9 +151,18 @@ function turnOf(
 }
 
 /** Of the folders that the caller asks for, those that the turn may reach. */
-async function rootsWithin(granted: readonly string[], asked: string[]): Promise<string[]> {
-  const [reachable, wanted] = await Promise.all([granted, asked].map(canonicalizeRoots));
-  return (wanted ?? []).filter((root) => isInsideAny(reachable ?? [], root));
+async function rootsWithin(
+  granted: readonly string[],
+  asked: string[],
+  closed: readonly string[] = [],
+): Promise<string[]> {
+  const [reachable = [], wanted = [], kept = []] = await Promise.all(
+    [granted, asked, closed].map(canonicalizeRoots),
+  );
+  return wanted.filter(
+    (root) =>
+      isInsideAny(reachable, root) && !isProtectedPath(root, reachable, kept, HOST_PATH_STYLE),
+  );
 }
 
 /**

@@ -141,13 +141,13 @@ export function chatGptPermission(
 ): ChatGptPermission {
   const readAllowed = policy.readAllowed && access?.readAllowed === true;
   const readOnlyRoots = uniqueRoots(policy.readOnlyRoots, roots);
-  const deniedWriteRoots = uniqueRoots(policy.deniedWriteRoots, roots, [attachmentsFolder]);
+  const denied = uniqueRoots(policy.deniedWriteRoots, roots);
   return {
     readAllowed,
     writeAllowed: policy.writeAllowed && access?.writeAllowed === true,
     ...(policy.extraRoots && { extraRoots: policy.extraRoots }),
     ...(policy.protectedPatterns && { protectedPatterns: policy.protectedPatterns }),
     ...(readAllowed && readOnlyRoots.length > 0 && { readOnlyRoots }),
-    ...(roots.length > 0 && { deniedWriteRoots }),
+    ...(denied.length > 0 && { deniedWriteRoots: uniqueRoots(denied, [attachmentsFolder]) }),
   };
 }

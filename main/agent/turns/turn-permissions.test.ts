@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { ProjectAccessPrompt } from "../../../common/project-access";
 import type { Desktop } from "../../../desktop/desktop";
@@ -10,7 +10,14 @@ import { registerProjectRequests } from "../../projects/requests";
 import { decideCursorPermission } from "../../providers/acp/acp-permissions";
 import { judgeFileChange } from "../../providers/codex/codex-file-changes";
 import { createServices } from "../../services";
-import { deniedClaudePermission, restrictPermission } from "./provider-permissions";
+import {
+  type AcpPolicy,
+  type ChatGptPermission,
+  chatGptPermission,
+  deniedClaudePermission,
+  restrictPermission,
+  type TurnProjectAccess,
+} from "./provider-permissions";
 import { createTurnPermissions } from "./turn-permissions";
 
 const PAGE = "https://vantor.internal/";
@@ -82,8 +89,8 @@ test.each([
   },
 );
 
-/** A turn of the project "app" that may do all, and what the shared documents hold. */
-async function openSharedDocuments() {
+/** A turn of the project that may do all, and what the shared documents hold. */
+async function openSharedDocuments(projectPath = project) {
   const security = services.requireSecurity();
   for (const actionId of ["filesystem.read", "filesystem.write", "filesystem.rename"]) {
     await security.setPreference({ actionId, decision: "allow" });
@@ -102,14 +109,46 @@ async function openSharedDocuments() {
   if (!existsSync(join(tree, "handoff/app/other"))) {
     symlinkSync(join(tree, "handoff/bank"), join(tree, "handoff/app/other"));
   }
-  const [root] = await services.projectRoots.loadProjects();
-  const projectId = root?.id ?? "";
-  const access = { conversationId: "shared", turnId: 1, projectId, projectPath: project };
+  const roots = await services.projectRoots.loadProjects();
+  const projectId = roots.find(({ path }) => path === projectPath)?.id ?? "";
+  const access = { conversationId: "shared", turnId: 1, projectId, projectPath };
   for (const capability of ["read", "write"] as const) {
     const turn = { ...access, providerId: "claude-api", mode: "execute", capability } as const;
     await services.authorizeProjectAccess(turn);
   }
   return { tree, held: { ...access, readAllowed: true, writeAllowed: true } };
+}
+
+/** Whether an agent that speaks ACP may read or edit a file. */
+function askAcp(policy: AcpPolicy | undefined, held: TurnProjectAccess) {
+  const permission = {
+    ...restrictPermission(policy ?? deniedClaudePermission(), held),
+    retrievalMcpTitles: [],
+    browserControlTitles: [],
+    workspaceMoveTitles: [],
+    brokeredMcpToolTitles: [],
+    onSpoofedMcpTitle: () => undefined,
+  };
+  const options = ["allow-once", "reject"].map((optionId) => ({ optionId }));
+  return async (kind: "read" | "edit", path: string) => {
+    const question = { options, toolCall: { kind, locations: [{ path }] } };
+    return (await decideCursorPermission(question, "execute", permission)) === "allow-once";
+  };
+}
+
+/** Whether Codex may change a file. */
+function askCodex(policy: ChatGptPermission | undefined, held: TurnProjectAccess) {
+  const none = { readAllowed: false, writeAllowed: false };
+  const attached = { roots: [], attachmentsFolder: "" };
+  const permission = chatGptPermission(policy ?? none, held, attached);
+  const { extraRoots = [], deniedWriteRoots = [], protectedPatterns = [] } = permission;
+  const writableRoots = [held.projectPath, ...extraRoots];
+  const place = { writableRoots, deniedWriteRoots, protectedPatterns };
+  return (path: string) => {
+    const fileChanges = { [path]: { type: "update" } };
+    const reported = { paths: [], deleted: [], moved: [] };
+    return judgeFileChange({ fileChanges }, reported, place) === "accept";
+  };
 }
 
 const WHAT_AN_AGENT_REACHES: [name: string, reads: boolean, writes: boolean][] = [
@@ -130,46 +169,23 @@ test.each(["claudePermission", "cursorPermission"] as const)(
   "what is kept for other projects is closed to an agent that speaks ACP (%s)",
   async (provider) => {
     const { tree, held } = await openSharedDocuments();
-    const policy = await createTurnPermissions(services)[provider]?.(project);
-    const permission = {
-      ...restrictPermission(policy ?? deniedClaudePermission(), held),
-      retrievalMcpTitles: [],
-      browserControlTitles: [],
-      workspaceMoveTitles: [],
-      brokeredMcpToolTitles: [],
-      onSpoofedMcpTitle: () => undefined,
-    };
-    const options = ["allow-once", "reject"].map((optionId) => ({ optionId }));
-    const may = async (kind: string, name: string) => {
-      const toolCall = { kind, locations: [{ path: `${tree}/${name}` }] };
-      return (
-        (await decideCursorPermission({ options, toolCall }, "execute", permission)) ===
-        "allow-once"
-      );
-    };
+    const may = askAcp(await createTurnPermissions(services)[provider]?.(project), held);
     for (const [name, reads, writes] of WHAT_AN_AGENT_REACHES) {
-      const isThere = existsSync(join(tree, name));
-      expect([name, isThere && (await may("read", name)), await may("edit", name)]).toEqual([
-        name,
-        reads,
-        writes,
-      ]);
+      const path = `${tree}/${name}`;
+      const isRead = existsSync(path) && (await may("read", path));
+      expect([name, isRead, await may("edit", path)]).toEqual([name, reads, writes]);
     }
   },
 );
 
 test("what is kept for other projects is closed to Codex", async () => {
-  const { tree } = await openSharedDocuments();
-  const permission = await createTurnPermissions(services).chatgptPermission?.(project);
-  const place = {
-    writableRoots: [project, ...(permission?.extraRoots ?? [])],
-    deniedWriteRoots: [],
-    protectedPatterns: [],
-  };
+  const { tree, held } = await openSharedDocuments();
+  const mayChange = askCodex(
+    await createTurnPermissions(services).chatgptPermission?.(project),
+    held,
+  );
   for (const [name, , writes] of WHAT_AN_AGENT_REACHES) {
-    const fileChanges = { [`${tree}/${name}`]: { type: "update" } };
-    const verdict = judgeFileChange({ fileChanges }, { paths: [], deleted: [], moved: [] }, place);
-    expect([name, verdict]).toEqual([name, writes ? "accept" : "decline"]);
+    expect([name, mayChange(`${tree}/${name}`)]).toEqual([name, writes]);
   }
 });
 
@@ -196,4 +212,40 @@ test("what is kept for other projects is closed to a model that Vantor calls its
   expect(await moved("handoff/app/new.md", "handoff/app/old.md")).toMatchObject({ ok: true });
   expect(await moved("handoff/app/old.md", "handoff/bank/old.md")).toMatchObject({ ok: false });
   expect(await moved("handoff/bank/1.md", "handoff/app/2.md")).toMatchObject({ ok: false });
+});
+
+test("in a project that holds Vantor's own data, agents change only their documents there", async () => {
+  await services.projectRoots.addProjectRoot(base);
+  const { tree, held } = await openSharedDocuments(base);
+  const { claudePermission, cursorPermission, chatgptPermission } = createTurnPermissions(services);
+  const claude = askAcp(await claudePermission?.(base), held);
+  const cursor = askAcp(await cursorPermission?.(base), held);
+  const codex = askCodex(await chatgptPermission?.(base), held);
+  const slug = basename(base);
+  mkdirSync(join(tree, "handoff", slug));
+  const cases: [path: string, writes: boolean][] = [
+    [join(base, "new.md"), true],
+    [join(tree, "handoff", slug, "new.md"), true],
+    [join(tree, "handoff/bank/new.md"), false],
+    [join(tree, "plans/in_queue/new.md"), false],
+    [join(services.userDataRoot, "new.json"), false],
+  ];
+  const blueprint = join(tree, "blueprints", `${slug}.md`);
+  for (const [path, writes] of [...cases, [blueprint, true] as const]) {
+    const asked = [await claude("edit", path), await cursor("edit", path), codex(path)];
+    expect([path, ...asked]).toEqual([path, writes, writes, writes]);
+  }
+  expect(await claude("read", join(tree, "handoff/bank/1.md"))).toBe(true);
+
+  const { claudeApiWorkspace } = services.agentHostParts;
+  const tools = await claudeApiWorkspace?.(held.projectId, base, "execute", [held], []);
+  const call = async (tool: string, input: object) => (await tools?.call(tool, input))?.ok;
+  for (const [path, writes] of cases) {
+    const name = relative(base, path);
+    const change = { path: name, content: "two", expected_sha256: "missing" };
+    expect([path, await call("workspace_write_file", change)]).toEqual([path, writes]);
+    const from = writes ? name : "app/a.txt";
+    const move = { from, to: `${name}.txt` };
+    expect([path, await call("workspace_move_file", move)]).toEqual([path, writes]);
+  }
 });

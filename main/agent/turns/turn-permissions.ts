@@ -1,3 +1,8 @@
+import {
+  canonicalExistingOrLexical,
+  HOST_PATH_STYLE,
+  isInsideRoot,
+} from "../../../base/path-containment";
 import { visibleUserText } from "../../../common/user-display";
 import { approvalText } from "../../security/approval-text";
 import { resolveSubagentPolicy, subagentCapability } from "../../security/subagent-policy";
@@ -37,20 +42,36 @@ export function createTurnPermissions(services: Services): Permissions {
     return { safeguardEnabled: enabled, safeguardPatterns: [...patterns, ...organizationPatterns] };
   }
 
+  /**
+   * Vantor's own data, where the project holds them, as the user's home folder does. They are denied
+   * only there, since agents that speak ACP lose their shell as soon as any folder is.
+   */
+  function ownData(projectPath: string): string[] {
+    const data = canonicalExistingOrLexical(userDataRoot, HOST_PATH_STYLE);
+    return isInsideRoot(projectPath, data, HOST_PATH_STYLE) ? [data] : [];
+  }
+
   async function codexPermission(projectPath: string): Promise<ChatGptPermission> {
     const [read = false, write = false] = await allows("filesystem.read", "filesystem.write");
     return {
       readAllowed: read,
       writeAllowed: read && write,
       extraRoots: sharedPlaces(userDataRoot, projectPath).own,
+      deniedWriteRoots: ownData(projectPath),
       protectedPatterns: await requireSecurity().protectedPatterns(),
     };
   }
 
-  function acpRoots(projectPath: string): Pick<AcpPolicy, "readableRoots" | "writableRoots"> {
+  function acpRoots(
+    projectPath: string,
+  ): Pick<AcpPolicy, "readableRoots" | "writableRoots" | "deniedWriteRoots"> {
     const { own, readable } = sharedPlaces(userDataRoot, projectPath);
     const writableRoots = [projectPath, ...own];
-    return { readableRoots: [...writableRoots, ...readable], writableRoots };
+    return {
+      readableRoots: [...writableRoots, ...readable],
+      writableRoots,
+      deniedWriteRoots: ownData(projectPath),
+    };
   }
 
   return {
