@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { MemoryBrowseRequest } from "../common/memory-documents";
 import type { MemoryIndexView } from "../common/memory-engine";
 import { emptyMemoryGraphSession, type MemoryGraphSession } from "../common/memory-graph";
 import { browsePage, LOCAL, memoryObject, openMemoryStage } from "./memory-stage";
@@ -142,6 +143,36 @@ test("opens a document from the graph by keyboard, and keeps how the graph was l
     });
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.getByText("LATEST PROJECTS").waitFor();
+  await close();
+});
+
+test("draws the engine's graph without waiting for the hosted memory", async () => {
+  const waiting: (() => void)[] = [];
+  const listed = [memoryObject("One"), memoryObject("Gone", { origin: "archived", onDisk: false })];
+  const nodes = listed.map(({ displayPath: id, project, kind, title }) => {
+    return { id, type: "document", kind, project, title, status: "", sourceType: "", degree: 1 };
+  });
+  const { page, close } = await openMemoryStage({
+    answers: {
+      ...answers,
+      "vantor:quorle:graph": () => ({ available: true, nodes, links: [] }),
+      "vantor:memory:graphSessionGet": () => ({ ...emptyMemoryGraphSession(), expanded: ["app"] }),
+      "vantor:memory:browse": async (request) => {
+        const { withDocuments } = request as MemoryBrowseRequest;
+        if (withDocuments) await new Promise<void>((resolve) => waiting.push(resolve));
+        return browsePage(listed);
+      },
+    },
+  });
+  await page.getByRole("button", { name: "Graph" }).click();
+  for (const { title } of listed) {
+    await page.locator(`.graph-node[aria-label="${title}"]`).click();
+  }
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  waiting[0]?.();
+  // The last one that was chosen, with what can be done with it.
+  const document = page.getByRole("dialog", { name: "Memory document Gone" });
+  await document.getByRole("button", { name: "Restore" }).waitFor();
   await close();
 });
 

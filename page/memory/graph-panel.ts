@@ -4,6 +4,7 @@ import {
   emptyMemoryGraphSession,
   MEMORY_GRAPH_HOURS,
   type MemoryGraph,
+  type MemoryGraphHours,
   type MemoryGraphNode,
   type MemoryGraphSession,
 } from "../../common/memory-graph";
@@ -68,8 +69,8 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
   /** As it is shown now. */
   let view: GraphView = UNTOUCHED;
   let full = emptyMemoryGraph();
-  /** What its nodes may stand for. */
-  let objects: readonly MemoryObject[] = [];
+  /** What its nodes may stand for. The hosted memory can take seconds to tell its part. */
+  let documents: Promise<readonly MemoryObject[]> = Promise.resolve([]);
   /** The index holds other documents since the graph was read. */
   let isOld = false;
   let selected: MemoryGraphNode | undefined;
@@ -108,12 +109,13 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     draw();
   }
 
-  function select(node: MemoryGraphNode) {
+  async function select(node: MemoryGraphNode) {
     selected = node;
     if (isProjectNode(node)) return toggle(node.project);
     draw();
-    const object = graphMemoryObjectForNode(objects, node);
-    if (object) onOpen(object);
+    const object = graphMemoryObjectForNode(await documents, node);
+    // The user may have gone on to something else.
+    if (object && selected === node && isOpen()) onOpen(object);
   }
 
   const needle = () => highlight.value.trim().toLowerCase();
@@ -173,10 +175,10 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
     canvas.clear();
     drawDetail();
     stats.textContent = "Building graph…";
-    await latest(readGraph(hours), ({ graph, documents }) => {
+    documents = readDocuments();
+    await latest(readGraph(hours, documents), (graph) => {
       if (!isOpen()) return;
       full = graph;
-      objects = documents;
       const names = graph.nodes.map(({ project }) => project);
       keep({ hours, expanded: session.expanded.filter((project) => isExpanded(names, project)) });
       if (graph.nodes.length > 0) draw();
@@ -234,16 +236,18 @@ export function mountGraphPanel({ onOpen }: GraphHooks) {
   };
 }
 
+async function readDocuments(): Promise<readonly MemoryObject[]> {
+  const request = { query: "", withDocuments: true };
+  const page = await vantor.memory.browse(request).catch(() => undefined);
+  return page?.documents ?? [];
+}
+
 /** The engine's own graph, or else one of the documents that are listed. */
-async function readGraph(hours: (typeof MEMORY_GRAPH_HOURS)[number] | null) {
-  const [engineGraph, documents] = await Promise.all([
-    vantor.quorle.graph({ hours }).catch(() => undefined),
-    vantor.memory.browse({ query: "", withDocuments: true }).then(
-      (page): MemoryObject[] => page.documents,
-      () => [],
-    ),
-  ]);
-  const isThere = engineGraph?.available && engineGraph.nodes.length > 0;
-  const graph: MemoryGraph = isThere ? engineGraph : memoryGraphFromDocuments(documents, hours);
-  return { graph, documents };
+async function readGraph(
+  hours: MemoryGraphHours | null,
+  documents: Promise<readonly MemoryObject[]>,
+): Promise<MemoryGraph> {
+  const graph = await vantor.quorle.graph({ hours }).catch(() => undefined);
+  const isThere = graph?.available && graph.nodes.length > 0;
+  return isThere ? graph : memoryGraphFromDocuments(await documents, hours);
 }
