@@ -145,6 +145,10 @@ export function createAccountSession(input: AccountSessionInput) {
     const file = await stored.loadFile();
     const service = origin();
     const token = await copyToken(TOKEN_SLOTS.refresh);
+    // It works once, and may be that of a sign-in which is still being stored. It isn't read in turn: a
+    // sign-out would have to wait while the system asks for its password.
+    await inTurn(() => undefined);
+    if (era !== mine) return settledStatus();
     if (!file || !service || !token) {
       const wasSignedIn = file || token || (await credentials.has(TOKEN_SLOTS.access));
       const isLocked = await credentials.isLocked();

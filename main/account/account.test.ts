@@ -228,6 +228,26 @@ test.each(["signOut", "signIn"] as const)(
   },
 );
 
+test("a refresh that begins while a sign-in is being stored leaves it its tokens", async () => {
+  const { start, userDataRoot } = await setUp();
+  await start().signIn();
+  const accountFile = createAccountFile(userDataRoot);
+  const refreshes: Promise<unknown>[] = [];
+  const account = start({
+    accountFile: {
+      ...accountFile,
+      async save(file) {
+        refreshes.push(account.refresh());
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        await accountFile.save(file);
+      },
+    },
+  });
+  expect(await account.signIn()).toEqual(ADA);
+  expect(await Promise.all(refreshes)).toEqual([ADA]);
+  expect(await start().refresh()).toEqual(ADA);
+});
+
 test("whatever happens at the same time, the user's last act counts", async () => {
   const { start, service } = await setUp();
   const pause = (most: number) =>
