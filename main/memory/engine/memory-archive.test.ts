@@ -303,4 +303,4 @@ test("no text is lost, whatever agents write, the user archives and an engine's 
     seed,
     lost: [],
   });
-}, 30_000);
+});
