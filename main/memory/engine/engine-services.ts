@@ -66,8 +66,9 @@ export function createMemoryEngineServices(
     return bridge;
   }
 
+  const aroundRequest = keepingArchivedTexts(bridge, placeOf);
   const memoryOver = (started: QuorleBridge, workspaces: readonly MemoryWorkspace[]) =>
-    createLocalMemory(started, workspaces, keepingArchivedTexts(started, placeOf));
+    createLocalMemory(started, workspaces, aroundRequest);
 
   async function localMemory(): Promise<LocalMemory> {
     const started = await engine();

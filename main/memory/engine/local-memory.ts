@@ -23,12 +23,15 @@ export interface LibraryResult {
   message: string;
 }
 
-type AroundRequest = (
-  workspaceRoot: string,
-  request: () => Promise<BridgeReply>,
-) => Promise<BridgeReply>;
+interface LibraryRequest extends Fields {
+  operation: string;
+  workspace_root: string;
+}
 
-const justAsk: AroundRequest = (_workspaceRoot, request) => request();
+type AroundRequest = (
+  request: LibraryRequest,
+  ask: () => Promise<BridgeReply>,
+) => Promise<BridgeReply>;
 
 interface Reach {
   /** Only workspaces that the engine may change. */
@@ -39,8 +42,8 @@ interface Reach {
   workspace?: string;
   /** Leaves out workspaces that have nothing to say. */
   asks?(workspace: MemoryWorkspace): boolean;
-  /** Asks each workspace, and does what has to be done before and after that. */
-  around?: AroundRequest;
+  /** Further fields, found out as late as can be: the request may have to wait. */
+  latest?(): Promise<Fields>;
   /** Asked where the first question comes to nothing. */
   otherwise?: { operation: string } & Fields;
 }
@@ -83,12 +86,12 @@ export type LocalMemory = ReturnType<typeof createLocalMemory>;
 
 /**
  * The engine's index over several workspaces, which it is asked for one after the other.
- * `aroundIndex` goes along with each index run, which may put one text in the place of another.
+ * `around` sends each request, and does what has to be done before and after it.
  */
 export function createLocalMemory(
   bridge: Pick<QuorleBridge, "library">,
   workspaces: readonly MemoryWorkspace[],
-  aroundIndex = justAsk,
+  around: AroundRequest = (_request, ask) => ask(),
 ) {
   /** The projects that each workspace has told of. */
   const named = new Map<string, Set<unknown>>();
@@ -116,11 +119,13 @@ export function createLocalMemory(
   }
 
   async function replyTo(
-    request: { operation: string; workspace_root: string },
-    { around = justAsk, otherwise }: Reach,
+    request: LibraryRequest,
+    { latest, otherwise }: Reach,
   ): Promise<BridgeReply> {
     try {
-      const reply = await around(request.workspace_root, () => bridge.library(request, REQUEST_MS));
+      const reply = await around(request, async () =>
+        bridge.library({ ...request, ...(await latest?.()) }, REQUEST_MS),
+      );
       if (reply.ok || !otherwise) return reply;
       return await bridge.library({ ...request, ...otherwise }, REQUEST_MS);
     } catch (error) {
@@ -149,7 +154,7 @@ export function createLocalMemory(
 
   return {
     status: () => ask("counts"),
-    index: () => ask("index", {}, { writes: true, around: aroundIndex }),
+    index: () => ask("index", {}, { writes: true }),
 
     async search(query: string, project: string, limit: number) {
       const result = await ask("search", { query, limit }, { project });
@@ -199,13 +204,17 @@ export function createLocalMemory(
     archiveExecute: (project: string, reach: ArchiveReach = {}) =>
       archive("archive_execute", "pruned", project, reach),
     /** The handoffs that are at rest, and the plans that are done. */
-    archiveQuiet: (quietMinutes: number, { kinds, handoffs }: RestingDocuments) =>
-      ask("archive_execute", {
-        immediate: true,
-        kinds,
-        quiet_minutes: quietMinutes,
-        ...(handoffs && { remote_synced_paths: handoffs }),
-      }),
+    archiveQuiet: (quietMinutes: number, archivable: () => Promise<RestingDocuments>) =>
+      ask(
+        "archive_execute",
+        { immediate: true, quiet_minutes: quietMinutes },
+        {
+          async latest() {
+            const { kinds, handoffs } = await archivable();
+            return { kinds, ...(handoffs && { remote_synced_paths: handoffs }) };
+          },
+        },
+      ),
     async restore(path: string, project: string, workspace = "") {
       const result = await ask("restore", { path }, { writes: true, project, workspace });
       return { ...result, ok: isRestored(path, result.workspaces) };

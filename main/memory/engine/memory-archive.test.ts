@@ -117,7 +117,8 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
     // After each of its turns.
     for (const part of text.split(/(?=## )/)) {
       appendFileSync(place, part);
-      await memory.index();
+      const runs = await Promise.all([memory.index(), memory.index()]);
+      expect(runs).toMatchObject([{ message: "" }, { message: "" }]);
     }
     expect(readFileSync(place, "utf8")).toBe(text);
     texts.push(text);
@@ -163,10 +164,73 @@ test("keeps an archived text also when its file is begun anew while the engine r
   ]);
 });
 
-test("a link or folder in the place of an archived document keeps no other from being indexed", async () => {
+test("what is archived during an index run isn't lost when an agent goes on with it at once", async () => {
+  const { at, archive, memory, bridge } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  const { paths } = await archive.preview("app");
+  const library = bridge.library;
+  let archiving: Promise<unknown> | undefined;
+  vi.spyOn(bridge, "library").mockImplementation(async (request, timeoutMs) => {
+    if (request.operation === "index" && !archiving) {
+      archiving = memory.archiveExecute("app");
+      await Promise.race([archiving, wait(200)]);
+      if (!existsSync(place)) writeFileSync(place, "## i2");
+    }
+    return library(request, timeoutMs);
+  });
+  await memory.index();
+  await archiving;
+  expect(paths).toEqual([place]);
+  const body = "# Old work\nabout fonts";
+  expect(await memory.get(HANDOFF, "app")).toMatchObject({
+    document: { storage: "db_only", body },
+  });
+});
+
+test("what the user restores while archiving waits for an index run stays on the disk", async () => {
+  const { root, at, archive, memory, bridge } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  await archive.execute("app", (await archive.preview("app")).paths);
+  const library = bridge.library;
+  vi.spyOn(bridge, "library").mockImplementationOnce(async (request, timeoutMs) => {
+    await archive.restore("app", HANDOFF, at("one/app"));
+    return library(request, timeoutMs);
+  });
+  async function archivable() {
+    const staying = await createRestoredDocuments(root).untouched();
+    return { kinds: ["handoff"] as const, handoffs: [place].filter((it) => !staying.includes(it)) };
+  }
+  await Promise.all([memory.index(), memory.archiveQuiet(10, archivable)]);
+  expect(existsSync(place)).toBe(true);
+});
+
+test("an engine that keeps an archived text although its file is back gets one copy of it", async () => {
+  const { root, at, archive, memory, indexedSources } = openArchive({ QUORLE_KEEPS: "yes" });
+  const folder = at("one/app/.vantor/handoff/app");
+  async function archiveAll() {
+    const { paths } = await archive.preview("app");
+    if (paths.length > 0) expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
+  }
+  await archiveAll();
+  writeOldDocuments(root, { [`one/app/${HANDOFF}`]: "## i2" });
+  await archiveAll();
+  // In the weeks after that.
+  const later = Array.from({ length: 60 }, (_, number) => join(folder, `later${number}.md`));
+  for (const path of later) writeFileSync(path, path);
+  const yesterday = Date.now() / 1000 - 25 * 3600;
+  for (const path of later) utimesSync(path, yesterday, yesterday);
+  for (let turn = 0; turn < 3; turn += 1) await archiveAll();
+  expect(await memory.index()).toMatchObject({ ok: true });
+  expect(readdirSync(folder)).toEqual(["old.md"]);
+  const names = (await indexedSources()).map(({ path }) => path.split("/").at(-1));
+  expect(names.filter((name) => name?.startsWith("old")).sort()).toEqual(["old-2.md", "old.md"]);
+});
+
+test("a link or folder in the place of an archived document, or a text too long to be read, keeps no other from being indexed", async () => {
   const { root, at, archive, memory } = openArchive();
   const folder = at("one/app/.vantor/handoff/app");
   writeOldDocuments(root, { [`one/app/${HANDOFF}.md`]: "# More", "site/page.md": "# Page" });
+  writeOldDocuments(folder, { "long.md": "long".repeat(1_250_000) });
   const { paths } = await archive.preview("app");
   expect(await archive.execute("app", paths)).toMatchObject({ ok: true });
   mkdirSync(join(folder, "old.md.md"));

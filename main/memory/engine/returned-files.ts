@@ -1,6 +1,7 @@
 import { readdir, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { atPinnedPath } from "../../../base/pinned-folder";
+import { createSerialQueue } from "../../../base/serial-queue";
 import { isString } from "../../../common/checks";
 import {
   addFile,
@@ -26,31 +27,53 @@ export function keepingArchivedTexts(
   bridge: Pick<QuorleBridge, "library">,
   placeOf: DocumentPlaces,
 ) {
-  return async function aroundIndex<T>(workspaceRoot: string, run: () => Promise<T>): Promise<T> {
+  // An index run knows nothing of what is archived meanwhile, and two would keep the same text at once.
+  const inTurn = createSerialQueue();
+
+  async function aroundIndex<T>(workspaceRoot: string, run: () => Promise<T>): Promise<T> {
     const memory = createLocalMemory(bridge, [{ root: workspaceRoot, readWrite: false }]);
     const archived = await archivedSources(memory, placeOf);
     const returned = await entriesIn(archived);
-    const watched = archived.filter(({ place }, at) => at < WATCHED || returned.has(place));
-    const answers = await Promise.all(
-      watched.map(({ path, project }) => memory.get(path, project)),
-    );
+    const watched: (MemorySource & { text: unknown })[] = [];
+    for (const [at, source] of archived.entries()) {
+      const { path, place, project } = source;
+      if (at >= WATCHED && !returned.has(place) && !returned.has(originalOf(place))) continue;
+      // One after the other: an answer that is too long to be read fails all that are waited for.
+      const { document } = await memory.get(path, project);
+      watched.push({ ...source, text: document?.body });
+    }
     const places = new Set(archived.map(({ place }) => place));
 
     async function keepTexts() {
       const onDisk = await entriesIn(watched);
-      for (const [at, { path, place, when }] of watched.entries()) {
+      const safe = watched.filter(({ place }) => !onDisk.has(place));
+      for (const { path, place, when, text } of watched) {
         if (!onDisk.has(place)) continue;
-        const text = answers[at]?.document?.body;
         if (!isString(text)) throw new Error(`${path} could not be read`);
-        await keepText(text, place, new Date(when), places);
+        // An engine may keep what it has archived although the file is back. One copy is enough.
+        const isKept = safe.some(
+          (other) => other.text === text && dirname(other.place) === dirname(place),
+        );
+        if (!isKept) await keepText(text, place, new Date(when), places);
       }
     }
     await keepTexts();
     const result = await run();
     await keepTexts();
     return result;
+  }
+
+  return function aroundRequest<T>(
+    { operation, workspace_root }: { operation: string; workspace_root: string },
+    ask: () => Promise<T>,
+  ): Promise<T> {
+    if (operation === "index") return inTurn(() => aroundIndex(workspace_root, ask));
+    return operation === "archive_execute" ? inTurn(ask) : ask();
   };
 }
+
+/** Of what may be a copy, which has a number before its ending. */
+const originalOf = (place: string) => place.replace(/-\d+(\.[^./\\]+)?$/, "$1");
 
 /** The latest first. */
 async function archivedSources(memory: LocalMemory, placeOf: DocumentPlaces) {

@@ -35,7 +35,7 @@ export function createSettle(input: SettleInput) {
     if (!memory) return;
     const indexed = await memory.index();
     if (!indexed.ok) throw new Error(indexed.message);
-    const archived = await memory.archiveQuiet(QUIET_MINUTES, await archivable());
+    const archived = await memory.archiveQuiet(QUIET_MINUTES, archivable);
     onChange();
     if (!archived.ok) throw new Error(archived.message);
   }

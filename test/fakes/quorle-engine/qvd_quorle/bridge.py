@@ -5,6 +5,7 @@ workspace's `.md/workspace_index.sqlite`. These variables make it misbehave:
 
   QUORLE_LOG       a file that gets every request line
   QUORLE_LEGACY    set: it is too old to know the method "library"
+  QUORLE_KEEPS     set: it keeps what it has archived, also when the file is back
   QUORLE_CRASH_ON  an operation in the middle of which it dies, once it has done half of its work
   QUORLE_HANG_ON   an operation that it never answers
 """
@@ -102,6 +103,8 @@ class Workspace:
                     path = os.path.relpath(os.path.join(folder, name), self.root).replace(os.sep, "/")
                     found.add(path)
                     old = known.get(path)
+                    if old and old["storage"] == "db_only" and "QUORLE_KEEPS" in os.environ:
+                        continue
                     if old and old["storage"] == "disk" and old["changed"] == os.path.getmtime(os.path.join(folder, name)):
                         skipped += 1
                         continue
