@@ -25,6 +25,8 @@ export interface AcpPolicy {
   deniedWriteRoots?: string[];
   /** The folders among them with copies of what the user has attached. */
   attachments?: string[];
+  /** Vantor's own data lie in the project, and are among the denied roots. */
+  holdsOwnData?: boolean;
   readAllowed: boolean;
   terminalPolicy: PolicyDecision;
   safeguardEnabled: boolean;

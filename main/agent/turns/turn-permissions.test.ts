@@ -8,6 +8,7 @@ import { rememberPage } from "../../core/app-sender";
 import { answerRequest } from "../../core/requests";
 import { registerProjectRequests } from "../../projects/requests";
 import { decideCursorPermission } from "../../providers/acp/acp-permissions";
+import { cursorShellNotice } from "../../providers/acp/acp-shell-notice";
 import { judgeFileChange } from "../../providers/codex/codex-file-changes";
 import { createServices } from "../../services";
 import {
@@ -219,7 +220,9 @@ test("in a project that holds Vantor's own data, agents change only their docume
   const { tree, held } = await openSharedDocuments(base);
   const { claudePermission, cursorPermission, chatgptPermission } = createTurnPermissions(services);
   const claude = askAcp(await claudePermission?.(base), held);
-  const cursor = askAcp(await cursorPermission?.(base), held);
+  const cursorPolicy = (await cursorPermission?.(base)) ?? deniedClaudePermission();
+  expect(cursorShellNotice(cursorPolicy)).toContain("Vantor's own data lie in the project");
+  const cursor = askAcp(cursorPolicy, held);
   const codex = askCodex(await chatgptPermission?.(base), held);
   const slug = basename(base);
   mkdirSync(join(tree, "handoff", slug));

@@ -64,13 +64,15 @@ export function createTurnPermissions(services: Services): Permissions {
 
   function acpRoots(
     projectPath: string,
-  ): Pick<AcpPolicy, "readableRoots" | "writableRoots" | "deniedWriteRoots"> {
+  ): Pick<AcpPolicy, "readableRoots" | "writableRoots" | "deniedWriteRoots" | "holdsOwnData"> {
     const { own, readable } = sharedPlaces(userDataRoot, projectPath);
     const writableRoots = [projectPath, ...own];
+    const deniedWriteRoots = ownData(projectPath);
     return {
       readableRoots: [...writableRoots, ...readable],
       writableRoots,
-      deniedWriteRoots: ownData(projectPath),
+      deniedWriteRoots,
+      holdsOwnData: deniedWriteRoots.length > 0,
     };
   }
 

@@ -2,7 +2,8 @@ import type { AcpPolicy } from "../../agent/turns/provider-permissions";
 
 /** Why the agent may run no shell command; empty when it may. */
 export function cursorShellRefusals(policy: AcpPolicy): string[] {
-  const { terminalPolicy, safeguardEnabled, shellBlocked, deniedWriteRoots = [] } = policy;
+  const { terminalPolicy, safeguardEnabled, shellBlocked } = policy;
+  const { deniedWriteRoots = [], holdsOwnData } = policy;
   const setting = terminalPolicy === "block" ? "Block" : "Ask";
   const reasons: [applies: boolean, reason: string][] = [
     [
@@ -11,7 +12,12 @@ export function cursorShellRefusals(policy: AcpPolicy): string[] {
     ],
     [safeguardEnabled, "Dozo Zodod is on and cannot inspect what a shell command touches"],
     [shellBlocked, "shell execution is blocked by the security policy"],
-    [deniedWriteRoots.length > 0, "read-only knowledge folders are attached to this turn"],
+    [
+      deniedWriteRoots.length > 0,
+      holdsOwnData
+        ? "Vantor's own data lie in the project folder"
+        : "read-only knowledge folders are attached to this turn",
+    ],
   ];
   return reasons.flatMap(([applies, reason]) => (applies ? [reason] : []));
 }
