@@ -9,7 +9,9 @@ export function createModalQuestion<Answer>(dialog: HTMLDialogElement) {
     const answered = settle;
     settle = undefined;
     dialog.close();
-    answered?.(answer);
+    if (!answered) return;
+    placeCaret();
+    answered(answer);
   }
 
   dialog.addEventListener("close", () => {
@@ -31,4 +33,12 @@ export function createModalQuestion<Answer>(dialog: HTMLDialogElement) {
     },
     close,
   };
+}
+
+/** The browser gives a field only the keyboard back when the dialog had the caret: nothing could be typed. */
+function placeCaret() {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
 }
