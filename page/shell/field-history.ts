@@ -5,7 +5,11 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 const MAX_STEPS = 2000;
 
 const STEPS: Partial<Record<string, Step>> = { historyUndo: "undo", historyRedo: "redo" };
+const OPPOSITE = { undo: "redo", redo: "undo" };
 const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not([readonly])"];
+/** Nobody goes back there to undo. What is typed into a terminal or a web page only passes through. */
+const WITHOUT_HISTORY =
+  "dialog:not([open]), #editor-find-bar[hidden], .xterm-helper-textarea, [data-view-over]";
 
 /**
  * The browser keeps one history for the whole page. Left alone it takes away what was typed elsewhere
@@ -34,7 +38,8 @@ export function bindFieldHistory(): void {
     event.preventDefault();
     event.stopPropagation();
     // What another field could take back stays there. On the way forward may lie what was passed over.
-    if (step === "redo" || !isField(target)) stepInFieldHistory(step);
+    const staysThere = isField(target) && !target.closest(WITHOUT_HISTORY);
+    if (step === "redo" || !staysThere) stepInFieldHistory(step);
   };
   window.addEventListener("drop", onDrop, { capture: true });
   window.addEventListener("beforeinput", onBeforeInput, { capture: true });
@@ -57,10 +62,12 @@ export function stepInFieldHistory(step: Step): void {
   };
   field.addEventListener("input", onInput);
   for (const each of others) setEditable(each, false);
-  for (let left = MAX_STEPS; left > 0 && !isDone; left--) {
-    if (!document.queryCommandEnabled(step)) break;
+  let passed = 0;
+  for (; passed < MAX_STEPS && !isDone && document.queryCommandEnabled(step); passed++) {
     document.execCommand(step);
   }
+  // In vain: whoever typed all that can still take it back.
+  if (!isDone) for (; passed > 0; passed--) document.execCommand(OPPOSITE[step]);
   for (const each of others) setEditable(each, true);
   field.removeEventListener("input", onInput);
   // The caret has gone with what was passed over, and nothing could be typed.
