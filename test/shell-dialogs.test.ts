@@ -90,6 +90,20 @@ test("takes no click and no key that was meant for what was there before", async
   await expect.poll(given).toEqual([true]);
 });
 
+test("leaves the keyboard off a button that was clicked too early", async () => {
+  const { page } = stage;
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
+  await page.evaluate(() => void dialogs.askConfirm("Run it?", "Run Server", "unasked"));
+  await page.click("#vantor-confirm-accept", { force: true });
+  await page.clock.resume();
+  await page.waitForSelector("#vantor-confirm-accept:not([aria-disabled])");
+  await page.keyboard.press("Enter");
+  expect(await given()).toEqual([]);
+  await page.click("#vantor-confirm-accept");
+  await expect.poll(given).toEqual([true]);
+});
+
 test("looks for other options while the user types, and shows only the newest answer", async () => {
   const { page } = stage;
   const find = (query: string) =>

@@ -32,11 +32,16 @@ export function createYesNoQuestion(id: string) {
     for (const button of [accept, cancel]) button.ariaDisabled = isWaiting ? "true" : null;
   }
 
+  /** The second half of a double click was meant for the question before. */
+  const isMeant = ({ detail }: MouseEvent) => isSettled || (!comesUnasked && detail < 2);
+
   for (const button of [accept, cancel]) {
-    button.addEventListener("click", ({ detail }) => {
-      // The second half of a double click was meant for the question before.
-      const isMeant = isSettled || (!comesUnasked && detail < 2);
-      if (isMeant) question.close(button === accept);
+    button.addEventListener("mousedown", (event) => {
+      // The button would get the keyboard all the same, and the next Enter.
+      if (!isMeant(event)) event.preventDefault();
+    });
+    button.addEventListener("click", (event) => {
+      if (isMeant(event)) question.close(button === accept);
     });
   }
   // Escape is pressed in many places, and may come too early just as well.
