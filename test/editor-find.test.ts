@@ -69,6 +69,11 @@ test("counts the whole words that it finds, as the language has them", async () 
   await page.click("#editor-find-replace-all");
   await expect.poll(() => page.innerText("#editor-find-status")).toBe("Replaced 1");
   await expect.poll(texts).toEqual([" color-x"]);
+  // The keyboard is still on the button.
+  await page.keyboard.press("Control+z");
+  await expect.poll(texts).toEqual(["color color-x"]);
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(texts).toEqual([" color-x"]);
 });
 
 test("leaves a read-only text beside it alone", async () => {

@@ -1,3 +1,4 @@
+import { redo, undo } from "@codemirror/commands";
 import {
   findNext,
   findPrevious,
@@ -7,7 +8,7 @@ import {
   SearchQuery,
   setSearchQuery,
 } from "@codemirror/search";
-import type { EditorState, Text } from "@codemirror/state";
+import type { EditorState, StateCommand, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { elements } from "../shell/elements";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
@@ -19,6 +20,7 @@ interface FindBarViews {
   focused(): EditorView | undefined;
   /** Every one that marks the matches. */
   all(): EditorView[];
+  stepInHistory(view: EditorView, step: StateCommand): unknown;
 }
 
 /** Finds and replaces in the editor that has the focus. The fields keep what was last looked for. */
@@ -136,6 +138,12 @@ export function mountEditorFindBar(views: FindBarViews) {
     query.select();
   }
 
+  /** On a button nothing is typed: what can be taken back there is what it has done to the text. */
+  function stepInText(step: StateCommand) {
+    const view = searchable();
+    if (view) views.stepInHistory(view, step);
+  }
+
   /** Without a word to the keyboard, which is elsewhere. */
   function hide() {
     if (bar.hidden) return;
@@ -171,12 +179,16 @@ export function mountEditorFindBar(views: FindBarViews) {
     // With Caps Lock on, "f" is "F".
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
     const direction = shiftKey ? "backward" : "forward";
-    const isMod = (event.ctrlKey || event.metaKey) && !event.altKey && !shiftKey;
+    const withMod = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const isMod = withMod && !shiftKey;
+    const isOnButton = target instanceof HTMLButtonElement;
     if (key === "Escape") close();
     else if (key === "Enter" && target === query) find(direction);
     else if (key === "Enter" && target === replace) shiftKey ? replaceEach() : replaceOne();
     else if (key === "F3") find(direction);
     else if (isMod && (key === "f" || key === "h")) open(key === "h");
+    else if (isOnButton && isMod && key === "z") stepInText(undo);
+    else if (isOnButton && withMod && key === (shiftKey ? "z" : "y")) stepInText(redo);
     else return;
     event.preventDefault();
   });

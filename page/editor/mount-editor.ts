@@ -111,6 +111,7 @@ export function mountEditor(hooks: EditorHooks) {
   const findBar = mountEditorFindBar({
     focused: () => panes.focused.view,
     all: () => [panes.primary, panes.secondary].flatMap(({ view }) => view ?? []),
+    stepInHistory: panes.stepInHistory,
   });
   const minimap = mountMinimap({
     primary: () => panes.primary.view,
