@@ -91,15 +91,7 @@ export function mountAppMenu({ editor, layout, commands }: AppMenuInput) {
     if (item.disabled) return;
     close();
     cameFrom?.focus();
-    if (command) commands.run(command);
-    else if (editorAction) runWhereTyped(editorAction);
-  }
-
-  /** What is typed into a field has nothing to do with the open file. */
-  function runWhereTyped(action: string) {
-    const field = fieldEditing(cameFrom);
-    if (field) field.run(action);
-    else editor.runEditorMenuAction(action);
+    commands.run(command ?? editorAction ?? "");
   }
 
   /** Arrows move through the open menu and from one menu to the next. */

@@ -14,7 +14,7 @@ export interface FieldEditing {
 }
 
 /** Nothing for the text of an editor, and where neither text is typed nor any is selected. */
-export function fieldEditing(element: HTMLElement | undefined): FieldEditing | undefined {
+export function fieldEditing(element: Element | null | undefined): FieldEditing | undefined {
   if (element?.matches(".xterm-helper-textarea")) return terminalEditing(element as Field);
   if (element?.matches(TEXT_FIELDS)) return textEditing(element as Field);
   const selection = getSelection();

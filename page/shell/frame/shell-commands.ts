@@ -1,5 +1,6 @@
 import type { ShellLayout } from "../../../common/shell-layout";
 import type { MenuBatchContext } from "./editor-menu";
+import { fieldEditing } from "./field-editing";
 
 export interface SplitMenuState {
   canSplit: boolean;
@@ -69,6 +70,13 @@ const EDITOR_ACTIONS = [
   "find",
   "replace",
   "go-to-line",
+  "split-editor-right",
+  "split-editor-down",
+  "close-split",
+  "focus-next-split",
+];
+
+const EDITING_ACTIONS = [
   "undo",
   "redo",
   "cut",
@@ -77,10 +85,6 @@ const EDITOR_ACTIONS = [
   "paste-plain",
   "delete",
   "select-all",
-  "split-editor-right",
-  "split-editor-down",
-  "close-split",
-  "focus-next-split",
 ];
 
 /**
@@ -93,6 +97,13 @@ export function createShellCommands(shell: ShellActions, editor: ShellEditor, ho
     return shell.layout()[flag];
   };
 
+  /** What is typed into a field has nothing to do with the open file. */
+  function editWhereTyped(action: string) {
+    const field = fieldEditing(document.activeElement);
+    if (!field) editor.runEditorMenuAction(action);
+    else if (field.enabled[action]) field.run(action);
+  }
+
   const settings = () => shell.openSettings("account");
   const security = () => {
     shell.openSettings("security");
@@ -103,6 +114,7 @@ export function createShellCommands(shell: ShellActions, editor: ShellEditor, ho
     ...Object.fromEntries(
       EDITOR_ACTIONS.map((action) => [action, () => editor.runEditorMenuAction(action)]),
     ),
+    ...Object.fromEntries(EDITING_ACTIONS.map((action) => [action, () => editWhereTyped(action)])),
     save: () => editor.save(),
     "close-tab": () => editor.closeTab(),
     "go-to-definition": editor.goToDefinition,
