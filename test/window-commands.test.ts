@@ -302,6 +302,35 @@ test("undoes and edits where the keyboard is, and leaves the open file alone", a
   await page.click("#vantor-confirm-accept");
 });
 
+test("undoes in the message after a dialog, and edits there from the palette too", async () => {
+  const { page } = app;
+  const message = page.locator("#agent-prompt");
+  const choose = async (command: string) => {
+    await page.keyboard.press("Control+Shift+P");
+    await page.keyboard.type(command);
+    await page.keyboard.press("Enter");
+  };
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("file text");
+  await message.pressSequentially("my own words");
+  await page.keyboard.press("Control+p");
+  await page.keyboard.type("a b");
+  await page.keyboard.press("Escape");
+  // In one go, as it was typed.
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => message.inputValue()).not.toContain("my own");
+
+  await choose("Select All");
+  await page.keyboard.type("other");
+  await expect.poll(() => message.inputValue()).toBe("other");
+  await choose("Undo");
+  await expect.poll(() => message.inputValue()).not.toBe("other");
+  expect(await page.innerText(".cm-content")).toBe("file text");
+  await message.fill("");
+  await page.click(".editor-tab-close");
+  await page.click("#vantor-confirm-accept");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

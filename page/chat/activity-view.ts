@@ -2,6 +2,7 @@ import { type AgentActivity, activityElapsedMs } from "../../common/agent-activi
 import { changedFileEntries, type ReportedFileActions } from "../shell/changed-files";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
+import { setText } from "../shell/set-text";
 
 const TICK_MS = 1000;
 
@@ -47,8 +48,9 @@ export function createActivityView(files?: ReportedFileActions) {
     for (const place of [parts.changedCount, parts.changedCaption]) {
       place.hidden = changed.length === 0;
     }
-    parts.changedCount.textContent = `${changed.length} ${changed.length === 1 ? "file" : "files"} changed`;
-    parts.changedCaption.textContent = `Changed files (provider reported): ${changed.length}`;
+    const unit = changed.length === 1 ? "file" : "files";
+    setText(parts.changedCount, `${changed.length} ${unit} changed`);
+    setText(parts.changedCaption, `Changed files (provider reported): ${changed.length}`);
     const rootId = projectId ?? undefined;
     setRows(parts.changedFiles, changed, () => changedFileEntries(changed, files, rootId));
     showElapsed();
@@ -59,17 +61,11 @@ export function createActivityView(files?: ReportedFileActions) {
 
   function showElapsed() {
     const activity = shown?.activity;
-    parts.elapsed.textContent = activity?.visible
-      ? agentElapsedLabel(activityElapsedMs(activity, Date.now()))
-      : "";
+    const elapsed = activity?.visible ? activityElapsedMs(activity, Date.now()) : undefined;
+    setText(parts.elapsed, elapsed === undefined ? "" : agentElapsedLabel(elapsed));
   }
 
   return { show };
-}
-
-/** Screen readers would announce a text again that is set again. */
-function setText(element: HTMLElement, text: string) {
-  if (element.textContent !== text) element.textContent = text;
 }
 
 /** Rows that have not changed are left alone: what is being clicked must not be another element by then. */

@@ -4,6 +4,7 @@ import { askConfirm } from "../shell/dialogs";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { openPopupMenu } from "../shell/popup-menu";
+import { setText } from "../shell/set-text";
 import { userText } from "../shell/user-text";
 import { railRow } from "./chat-phase";
 import type { createChatRail } from "./chat-rail";
@@ -85,7 +86,7 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
     const hasMoved = place(children);
     list.hidden = shown.length === 0;
     empty.hidden = shown.length > 0;
-    empty.textContent = emptyText(query);
+    setText(empty, emptyText(query));
     marks.draw(
       shown.map(({ chat }) => chat),
       hasMoved || hasNewRows,

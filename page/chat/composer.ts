@@ -72,11 +72,13 @@ export function mountComposer(panel: PanelState, hooks: ComposerHooks) {
     stop.hidden = showsSend;
     stop.disabled = showsSend;
     const hasConversation = (panel.current?.turns.length ?? 0) > 0;
-    prompt.placeholder = isRunning
+    const placeholder = isRunning
       ? PLACEHOLDERS.running
       : hasConversation
         ? PLACEHOLDERS.followUp
         : PLACEHOLDERS.start;
+    // Written anew, it would end what a single undo takes back.
+    if (prompt.placeholder !== placeholder) prompt.placeholder = placeholder;
   }
 
   function setMode(next: AgentMode) {

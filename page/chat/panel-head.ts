@@ -1,4 +1,5 @@
 import { elements } from "../shell/elements";
+import { setText } from "../shell/set-text";
 import type { PanelState } from "./chat-state";
 import { UNTITLED } from "./chat-turns";
 import { agentTurnState, STATUS } from "./status-texts";
@@ -22,18 +23,18 @@ export function createPanelHead(panel: PanelState) {
   return {
     draw() {
       const { current, providerName, modelLabel } = panel;
-      title.textContent = current?.title || UNTITLED;
+      setText(title, current?.title || UNTITLED);
       const isNamed = panel.provider === "ready" && providerName !== "";
       const name = isNamed ? providerName : AVAILABILITY[panel.provider];
       const hasModel = providerName !== "" && modelLabel !== "";
-      provider.textContent = hasModel ? `${name} · ${modelLabel}` : name;
+      setText(provider, hasModel ? `${name} · ${modelLabel}` : name);
       // Narrow panels cut it.
       provider.title = provider.textContent;
       // At the start nobody knows yet.
       connect.hidden = panel.provider !== "unavailable" || current === null;
       const state = agentTurnState(current?.course.status);
       turnState.hidden = state === undefined;
-      turnState.textContent = state ?? "";
+      setText(turnState, state ?? "");
       turnState.dataset.state = state ?? "";
     },
     showKnowledge(names: readonly string[]) {

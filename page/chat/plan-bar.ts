@@ -2,6 +2,7 @@ import type { AgentStatus } from "../../common/agent-status";
 import { PLAN_STATUSES, type PlanAction, type PlanCta, type PlanStatus } from "../../common/plans";
 import { el } from "../shell/element";
 import { requireElement } from "../shell/page-regions";
+import { setText } from "../shell/set-text";
 import { userText } from "../shell/user-text";
 
 const PLAN_STATUS_LABELS: Record<PlanStatus, string> = {
@@ -53,7 +54,7 @@ export function mountPlanBar(hooks: PlanBarHooks) {
     if (!plan) return;
     const name = plan.relativePath.split("/").at(-1);
     const text = `${PLAN_STATUS_LABELS[plan.status]}: ${name} · ${hooks.projectName(plan.rootId)}`;
-    label.textContent = text;
+    setText(label, text);
     label.title = text;
     execute.disabled = isBusy;
     dismissButton.disabled = isBusy;

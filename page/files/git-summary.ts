@@ -1,5 +1,6 @@
 import type { GitLineTotals, GitStatusEntry } from "../../common/git-status";
 import { elements } from "../shell/elements";
+import { setText } from "../shell/set-text";
 
 /** How much is changed in the focused project, with the way to the git panel. */
 export function mountGitSummary(openSourceControl: () => void) {
@@ -32,9 +33,9 @@ export function mountGitSummary(openSourceControl: () => void) {
       const files = new Set(entries?.map(({ path }) => path)).size;
       // It still leads to the git panel.
       parts.commit.classList.toggle("quiet", files === 0);
-      parts.count.textContent = `${files} changed ${files === 1 ? "file" : "files"}`;
-      parts.added.textContent = `+${totals?.additions ?? "—"}`;
-      parts.deleted.textContent = `−${totals?.deletions ?? "—"}`;
+      setText(parts.count, `${files} changed ${files === 1 ? "file" : "files"}`);
+      setText(parts.added, `+${totals?.additions ?? "—"}`);
+      setText(parts.deleted, `−${totals?.deletions ?? "—"}`);
     },
   };
 }

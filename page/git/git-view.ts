@@ -2,6 +2,7 @@ import { showDirectionControls } from "../../common/text-direction";
 import { el } from "../shell/element";
 import { elements } from "../shell/elements";
 import { createFocusKeeper } from "../shell/keep-focus";
+import { setText } from "../shell/set-text";
 import type { createGitFileList } from "./git-file-rows";
 import type { GitPanelState } from "./git-panel";
 import {
@@ -168,7 +169,7 @@ export function createGitView(
     parts.message.disabled = projectId() === null;
     parts.commit.disabled = state.isRefreshing || state.isChanging || obstacle !== "";
     parts.commit.title = obstacle || "Commit staged changes";
-    parts.commitHint.textContent = obstacle || "Commit the staged changes.";
+    setText(parts.commitHint, obstacle || "Commit the staged changes.");
   }
 
   function paintNotices() {

@@ -1,6 +1,7 @@
 import type { StatusStripSnapshot } from "../../common/status-strip";
 import { elements } from "../shell/elements";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { setText } from "../shell/set-text";
 
 type BrokerFacts = Pick<
   StatusStripSnapshot,
@@ -68,9 +69,4 @@ export function mountStatusStrip(
   void refresh();
 
   return { refresh };
-}
-
-/** Asked every second, the strip mostly says the same: then nothing is laid out anew. */
-function setText(element: HTMLElement, text: string) {
-  if (element.textContent !== text) element.textContent = text;
 }
