@@ -60,7 +60,8 @@ const MAX_LINE_LENGTH = 4000;
  * Ordinary words end like the beginning of a key ("task-"), names of classes begin like one, and a
  * word may follow "Bearer".
  */
-const KEYS = /(?<![A-Za-z0-9])sk-(?=[\w-]*\d)[\w-]{12,}|(?<=\bbearer\s)(?=\S*\d)[\w.~+/=-]{16,}/gi;
+const KEYS =
+  /(?<![A-Za-z0-9])sk-(?=[\w-]{0,99}\d)[\w-]{12,}|(?<=\bbearer\s)(?=\S*\d)[\w.~+/=-]{16,}/gi;
 
 /** The lines of a reply as they may be shown and kept: without keys. */
 export function safeReplyLines(text: string, key: string): string[] {
