@@ -444,12 +444,11 @@ test.each<[string, Partial<AgentStatus> | undefined, AgentMode]>([
       settle = (given) => (given ? resolve(given) : reject(new Error("No project")));
     });
   await page.click("#agent-plan >> text=Execute");
-  const mode = () => page.inputValue("#agent-mode");
-  await expect.poll(mode).toBe("execute");
+  await expect.poll(() => page.getAttribute("#agent-plan", "aria-busy")).toBe("true");
   settle(answer && status(id, answer));
   await expect.poll(() => page.getAttribute("#agent-plan", "aria-busy")).toBe("false");
   await stage.look();
-  expect(await mode()).toBe(expected);
+  expect(await page.inputValue("#agent-mode")).toBe(expected);
 });
 
 test("a plan that was not carried out to its end is offered again", async () => {

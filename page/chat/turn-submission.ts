@@ -210,23 +210,18 @@ export function createTurnSubmission(panel: PanelState, parts: SubmissionParts) 
 
   async function carryOutPlan(chat: ChatState): Promise<void> {
     const { mode } = panel;
-    chat.mode = "execute";
-    redraw();
-    /** For when no agent gets the plan in this chat. The user may have chosen another mode since. */
-    const leaveExecute = () => {
-      if (chat.mode === "execute") chat.mode = mode;
-    };
-    const request = async () => {
+    const isStarted = await turnLife.runAgent(chat, async () => {
       const status = await vantor.agent.buildPlan();
       if (status.conversationId !== chat.id) {
         const next = await history.syncChatFromLedger(status.conversationId, "");
         next.chat.mode ??= "execute";
-        leaveExecute();
         if (chat === panel.current) show(next.chat);
-      } else if (status.state === "idle" && status.planCta) leaveExecute();
+      } else if (!status.planCta && (chat.mode ?? mode) === mode) {
+        // The next message goes on with that work, unless the user has chosen otherwise meanwhile.
+        chat.mode = "execute";
+      }
       return status;
-    };
-    const isStarted = await turnLife.runAgent(chat, request, leaveExecute);
+    });
     // It waits in the queue now.
     if (!isStarted) await turnLife.refreshStatus().catch(() => undefined);
   }
