@@ -48,7 +48,7 @@ test("what a program started ends with it, also after a hard kill", async () => 
 });
 
 test("a program ends also when the kill comes while it starts", async () => {
-  // It begins with the kill, before the one that started it can do anything more.
+  // Its first act ends the one that started it, before that one can do anything more.
   const { started } = await startProgram(`
     const kill = "echo $$; kill -KILL $PPID; sleep 100";
     spawnInGroup("sh", ["-c", kill], { stdio: ["ignore", "inherit", "ignore"] });`);

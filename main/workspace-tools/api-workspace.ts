@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { ProjectCapability } from "../../common/project-access";
 import { sharedPlaces } from "../agent/documents/vantor-folder";
 import type { AgentHostInputs } from "../agent/turns/agent-host-inputs";
@@ -54,11 +53,10 @@ export function createApiWorkspaces({
     const first = await authorize();
     if (!first.allowed) return null;
     const { root: tree, own: documents, readable } = sharedPlaces(userDataRoot, projectPath);
-    const attachments = readOnlyRoots.length > 0 ? [join(userDataRoot, "attachments")] : [];
     const places = {
       // The model names its documents from the tree on, which is closed but for them.
       writableRoots: [projectPath, tree, ...documents],
-      readOnlyRoots: [userDataRoot, tree, ...readOnlyRoots, ...attachments],
+      readOnlyRoots: [userDataRoot, tree, ...readOnlyRoots],
     };
     const { conversationId, turnId } = own;
     const turn = { conversationId, jobId: `${conversationId}#${turnId}` };
