@@ -1,7 +1,6 @@
 import { vantorRootFor } from "../../agent/documents/vantor-folder";
 import type { ReadyServices, Services } from "../../services";
-import { indexedRoot } from "../engine/memory-tools";
-import { documentPlaces } from "../engine/memory-workspaces";
+import { documentPlaces, indexedRoot } from "../engine/memory-workspaces";
 import { createDocumentBodies } from "./document-body";
 import { createMemoryDocumentScan, type ScannedMemoryDocument } from "./document-scan";
 import { createMemoryGraphSession, type MemoryGraphSessions } from "./graph-session";

@@ -1,12 +1,11 @@
-import { access } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname } from "node:path";
 import { isPlainObject, isString } from "../../../common/checks";
 import type { ToolPayload } from "../../../common/tool-descriptor";
 import type { MemoryToolName } from "../../../common/workspace-tools";
 import { documentOwner } from "../../agent/documents/vantor-folder";
 import type { QuorleBridge } from "./engine-bridge";
 import { createLocalMemory, type LocalMemory, TWENTY_YEARS_HOURS } from "./local-memory";
-import { workspaceRootOf } from "./memory-workspaces";
+import { indexedRoot } from "./memory-workspaces";
 
 interface MemoryToolsInput {
   /** Fails with why there is none. */
@@ -95,16 +94,6 @@ function textOf(args: Arguments, name: string): string {
 function wholeNumber(value: unknown, most: number, otherwise: number): number {
   if (typeof value !== "number" || !Number.isFinite(value)) return otherwise;
   return Math.min(most, Math.max(1, Math.trunc(value)));
-}
-
-/** Nothing for a folder that the engine has never indexed. */
-export async function indexedRoot(folder: string): Promise<string | undefined> {
-  try {
-    await access(join(folder, ".md", "workspace_index.sqlite"));
-    return workspaceRootOf(folder);
-  } catch {
-    return undefined;
-  }
 }
 
 /**

@@ -1,3 +1,4 @@
+import { access } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { vantorRootFor } from "../../agent/documents/vantor-folder";
 
@@ -11,8 +12,18 @@ export interface MemoryWorkspace {
 const DOCUMENT_FOLDERS = [".vantor", ".md", ".cursor"];
 
 /** The engine looks for these folders by itself, below the folder that it is given. */
-export function workspaceRootOf(folder: string): string {
+function workspaceRootOf(folder: string): string {
   return DOCUMENT_FOLDERS.includes(basename(folder).toLowerCase()) ? dirname(folder) : folder;
+}
+
+/** Nothing for a folder that the engine has never indexed. */
+export async function indexedRoot(folder: string): Promise<string | undefined> {
+  try {
+    await access(join(folder, ".md", "workspace_index.sqlite"));
+    return workspaceRootOf(folder);
+  } catch {
+    return undefined;
+  }
 }
 
 interface WorkspaceInput {
