@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, renameSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { startEngine, writeOldDocuments } from "../../../test/fakes/quorle-engine";
@@ -19,6 +19,7 @@ beforeEach(() => {
     "data/.vantor/handoff/app/monday.md": "# Monday\nThe login works; the logout is left.",
     "data/.vantor/handoff/other/monday.md": "# Other\nThe login of another project.",
     "w/app/.vantor/handoff/app/local.md": "# Local\nThe login page.",
+    "w/app/.vantor/blueprints/database.md": "---\nproject: app\n---\n# Tables\nOne for each login.",
     "w/.md/handoff/other/beside.md": "# Beside\nAnother login.",
     // All that the agents of another project can write there.
     "data/.vantor/handoff/other/two words.md": POSING,
@@ -48,13 +49,16 @@ test("an agent takes up a handoff that has left the disk, and learns nothing of 
   const scope = [at("w/app")];
   const project = "app";
   const recent = await run("memory_recent", { project }, scope);
-  expect(recent).toMatchObject({ ok: true, items: [{ title: "Monday" }, { title: "Local" }] });
+  expect(recent).toMatchObject({
+    ok: true,
+    items: [{ title: "Monday" }, { title: "Tables" }, { title: "Local" }],
+  });
   const [{ path }] = recent.items as [{ path: string }];
   expect(await run("memory_get", { project, path }, scope)).toMatchObject({
     document: { body: "# Monday\nThe login works; the logout is left." },
   });
   const found = await run("memory_search", { project, query: "login" }, scope);
-  expect(found.hits).toHaveLength(2);
+  expect(found.hits).toHaveLength(3);
   const theirs = { project, path: ".vantor/handoff/other/monday.md" };
   const refused = await run("memory_get", theirs, scope);
   expect(refused).toMatchObject({ ok: false });
@@ -108,6 +112,34 @@ test("what belongs to other projects is left out also when the engine forgets to
       project: "app",
     },
   ]);
+});
+
+test("only among the shared documents does a blueprint's name tell whose it is", async () => {
+  const index = ".md/workspace_index.sqlite";
+  writeOldDocuments(root, { [`data/${index}`]: "", [`w/app/${index}`]: "" });
+  const own = at("w/app/.vantor/blueprints/database.md");
+  const theirs = at("data/.vantor/blueprints/other.md");
+  symlinkSync(theirs, at("w/app/.vantor/blueprints/link.md"));
+  const links = [
+    { source: own, target: "x" },
+    { id: ".vantor/blueprints/database.md" },
+    { path: ".vantor/blueprints/link.md" },
+    { source: "x", target: theirs },
+    { id: "../../data/.vantor/blueprints/other.md" },
+  ];
+  const library = async (): Promise<BridgeReply> => ({ ok: true, result: { links } });
+  const run = createMemoryTools({ engine: async () => ({ library }), userDataRoot: at("data") });
+  const ask = () =>
+    run("memory_relationships", { project: "app", path_or_query: "x" }, [at("w/app")]);
+  const answers = (...told: object[]) => ({
+    workspaces: told.map((links) => ({ result: { links } })),
+  });
+  expect(await ask()).toMatchObject(answers(links.slice(0, 1), links.slice(0, 2)));
+
+  // The user keeps them in the project.
+  renameSync(at("data/.vantor"), at("data/before"));
+  symlinkSync(at("w/app/.vantor"), at("data/.vantor"));
+  expect(await ask()).toMatchObject(answers([], []));
 });
 
 test("a document that is made to hold up the search for others' paths is read like any other", async () => {

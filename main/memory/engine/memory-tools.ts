@@ -1,8 +1,10 @@
-import { basename, dirname } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { isPlainObject, isString } from "../../../common/checks";
 import type { ToolPayload } from "../../../common/tool-descriptor";
 import type { MemoryToolName } from "../../../common/workspace-tools";
-import { documentOwner } from "../../agent/documents/vantor-folder";
+import { listMarkdown } from "../../agent/documents/app-tree-files";
+import { documentOwner, vantorRootFor } from "../../agent/documents/vantor-folder";
+import { isInside } from "../../projects/root-jail";
 import type { QuorleBridge } from "./engine-bridge";
 import { createLocalMemory, type LocalMemory, TWENTY_YEARS_HOURS } from "./local-memory";
 import { indexedRoot } from "./memory-workspaces";
@@ -30,16 +32,22 @@ export function createMemoryTools({ engine, userDataRoot }: MemoryToolsInput) {
     if (roots.length === 0) return undefined;
     // First the shared documents: the project's latest handoffs are there once they have left the disk.
     const places = [userDataRoot, ...roots.flatMap((root) => [dirname(root), root])];
-    const workspaces = await Promise.all([...new Set(places)].map(indexedRoot));
+    const indexed = await Promise.all([...new Set(places)].map(indexedRoot));
+    const workspaces = indexed.filter((root) => root !== undefined);
+    const blueprints = await blueprintsOutside(userDataRoot, workspaces);
     const bridge = await engine();
     return createLocalMemory(
       {
-        async library(...request) {
-          const reply = await bridge.library(...request);
-          return reply.ok ? { ok: true, result: withoutOthers(reply.result, project) } : reply;
+        async library(request, timeoutMs) {
+          const reply = await bridge.library(request, timeoutMs);
+          const isFree = (path: string) =>
+            blueprints.has(resolve(String(request.workspace_root), path));
+          return reply.ok
+            ? { ok: true, result: withoutOthers(reply.result, { project, isFree }) }
+            : reply;
         },
       },
-      workspaces.filter((root) => root !== undefined).map((root) => ({ root, readWrite: false })),
+      workspaces.map((root) => ({ root, readWrite: false })),
     );
   }
 
@@ -97,26 +105,49 @@ function wholeNumber(value: unknown, most: number, otherwise: number): number {
 }
 
 /**
+ * Those that may have any name: only in the shared folder does it tell whose they are. A project may
+ * hold that folder, or links to it, which are not followed.
+ */
+async function blueprintsOutside(
+  userDataRoot: string,
+  workspaces: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const folders = workspaces
+    .filter((root) => root !== userDataRoot)
+    .flatMap((root) => [".vantor", ".md"].map((tree) => join(root, tree, "blueprints")));
+  const found = (await Promise.all(folders.map(listMarkdown))).flat();
+  const shared = vantorRootFor(userDataRoot);
+  return new Set(found.filter((path) => !isInside(shared, path)));
+}
+
+interface Asked {
+  project: string;
+  /** Whether this is the path of a blueprint that may have any name. */
+  isFree(path: string): boolean;
+}
+
+/**
  * The engine is asked for one project only. Should it know no such limit, the others' documents are
  * left out here: the shared ones hold those of all projects.
  */
-function withoutOthers(answer: unknown, project: string): unknown {
-  const isLeft = (value: unknown) => isText(value) || !belongsToAnother(value, project);
+function withoutOthers(answer: unknown, asked: Asked): unknown {
+  const isLeft = (value: unknown) => isText(value) || !belongsToAnother(value, asked);
   if (Array.isArray(answer)) {
-    return answer.filter(isLeft).map((item) => withoutOthers(item, project));
+    return answer.filter(isLeft).map((item) => withoutOthers(item, asked));
   }
   if (!isPlainObject(answer)) return answer;
   const fields = Object.entries(answer).filter(([, value]) => isLeft(value));
-  return Object.fromEntries(fields.map(([key, value]) => [key, withoutOthers(value, project)]));
+  return Object.fromEntries(fields.map(([key, value]) => [key, withoutOthers(value, asked)]));
 }
 
 /** It may mention a path, or begin with one. */
 const isText = (value: unknown) => isString(value) && /\s/.test(value);
 
-function belongsToAnother(value: unknown, project: string): boolean {
-  if (isString(value)) return (documentOwner(value) ?? project) !== project;
+function belongsToAnother(value: unknown, asked: Asked): boolean {
+  const { project, isFree } = asked;
+  if (isString(value)) return (documentOwner(value) ?? project) !== project && !isFree(value);
   if (!isPlainObject(value)) return false;
   const isNamed = isString(value.project) && value.project !== "";
   if (isNamed && value.project !== project) return true;
-  return ["path", "id", "source", "target"].some((key) => belongsToAnother(value[key], project));
+  return ["path", "id", "source", "target"].some((key) => belongsToAnother(value[key], asked));
 }
