@@ -215,8 +215,10 @@ export function createLocalMemory(
           },
         },
       ),
-    async restore(path: string, project: string, workspace = "") {
-      const result = await ask("restore", { path }, { writes: true, project, workspace });
+    /** `prepare` is called as late as can be. Where it fails, nothing is restored. */
+    async restore(path: string, project: string, workspace = "", prepare = async () => {}) {
+      const latest = () => prepare().then(() => ({}));
+      const result = await ask("restore", { path }, { writes: true, project, workspace, latest });
       return { ...result, ok: isRestored(path, result.workspaces) };
     },
 

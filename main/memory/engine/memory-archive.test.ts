@@ -18,6 +18,7 @@ import { gitProject } from "../../../test/git-project";
 import { temporaryFolder } from "../../../test/temporary-folder";
 import { createDocumentBodies } from "../documents/document-body";
 import { loadIndexedMemorySources } from "../documents/memory-sources";
+import type { BridgeReply } from "./engine-bridge";
 import { createLocalMemory } from "./local-memory";
 import { createMemoryArchive } from "./memory-archive";
 import { documentPlaces } from "./memory-workspaces";
@@ -41,15 +42,16 @@ function openArchive(behaviour?: Record<string, string>, others: string[] = []) 
     readWrite: true,
   }));
   const memory = createLocalMemory(bridge, workspaces, keepingArchivedTexts(bridge, placeOf));
+  const restored = createRestoredDocuments(root);
   const archive = createMemoryArchive({
     localMemory: async () => memory,
     placeOf,
-    restored: createRestoredDocuments(root),
+    restored,
     lookAgain: bridge.lookAgain,
     onChange() {},
   });
   const indexedSources = () => loadIndexedMemorySources(memory, { placeOf });
-  return { root, at, bridge, memory, archive, indexedSources };
+  return { root, at, bridge, memory, archive, restored, indexedSources };
 }
 
 test("archives what was confirmed and nothing else, and brings it back", async () => {
@@ -188,20 +190,50 @@ test("what is archived during an index run isn't lost when an agent goes on with
 });
 
 test("what the user restores while archiving waits for an index run stays on the disk", async () => {
-  const { root, at, archive, memory, bridge } = openArchive();
+  const { at, archive, restored, memory, bridge } = openArchive();
   const place = at(`one/app/${HANDOFF}`);
   await archive.execute("app", (await archive.preview("app")).paths);
   const library = bridge.library;
+  let others: Promise<unknown>[] = [];
   vi.spyOn(bridge, "library").mockImplementationOnce(async (request, timeoutMs) => {
-    await archive.restore("app", HANDOFF, at("one/app"));
+    const restoring = archive.restore("app", HANDOFF, at("one/app"));
+    await Promise.race([restoring, wait(200)]);
+    others = [restoring, memory.archiveQuiet(10, archivable)];
     return library(request, timeoutMs);
   });
   async function archivable() {
-    const staying = await createRestoredDocuments(root).untouched();
+    const staying = await restored.untouched();
     return { kinds: ["handoff"] as const, handoffs: [place].filter((it) => !staying.includes(it)) };
   }
-  await Promise.all([memory.index(), memory.archiveQuiet(10, archivable)]);
+  await memory.index();
+  await Promise.all(others);
   expect(existsSync(place)).toBe(true);
+});
+
+test("what an agent begins while a restore waits for an index run is not overwritten", async () => {
+  const { at, archive, memory, bridge } = openArchive();
+  const place = at(`one/app/${HANDOFF}`);
+  await archive.execute("app", (await archive.preview("app")).paths);
+  const library = bridge.library;
+  let restoring: Promise<unknown> | undefined;
+  let reading: Promise<BridgeReply> | undefined;
+  vi.spyOn(bridge, "library").mockImplementation(async (request, timeoutMs) => {
+    // The engine does one thing after the other.
+    if (request.operation === "restore") await reading;
+    if (request.operation !== "index" || restoring) return library(request, timeoutMs);
+    restoring = archive.restore("app", HANDOFF, at("one/app"));
+    reading = wait(200).then(async () => {
+      writeFileSync(place, "## i2\n");
+      const reply = await library(request, timeoutMs);
+      appendFileSync(place, "## i3\n");
+      return reply;
+    });
+    return reading;
+  });
+  await memory.index();
+  await restoring;
+  expect(readFileSync(place, "utf8")).toBe("## i2\n## i3\n");
+  expect(readFileSync(join(dirname(place), "old-2.md"), "utf8")).toBe("# Old work\nabout fonts");
 });
 
 test("an engine that keeps an archived text although its file is back gets one copy of it", async () => {

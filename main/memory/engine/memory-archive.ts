@@ -139,15 +139,17 @@ export function createMemoryArchive(input: MemoryArchiveInput) {
     }
     try {
       const memory = await localMemory();
-      const { ok, document } = await memory.get(path, project, workspace);
-      if (!ok || document?.storage !== "db_only") {
-        return { ok: false, message: "Only archived documents can be restored." };
+      async function archivedText() {
+        const { document } = await memory.get(path, project, workspace);
+        if (document?.storage === "db_only") return document.body;
+        throw new Error("Only archived documents can be restored.");
       }
+      await archivedText();
       const place = placeOf(workspace, path);
-      const answer = await restored.whileRestoring(place, async () => {
-        await makeRoom(place, document.body);
-        return memory.restore(path, project, workspace);
-      });
+      const answer = await restored.whileRestoring(place, () =>
+        // An index run that was waited for may have put another text in its place.
+        memory.restore(path, project, workspace, async () => makeRoom(place, await archivedText())),
+      );
       if (answer.ok) return { ok: true, message: "" };
       return { ok: false, message: engineFailure(answer.message, "Restore failed.") };
     } catch (error) {

@@ -27,7 +27,8 @@ export function keepingArchivedTexts(
   bridge: Pick<QuorleBridge, "library">,
   placeOf: DocumentPlaces,
 ) {
-  // An index run knows nothing of what is archived meanwhile, and two would keep the same text at once.
+  // An index run knows nothing of what is archived or restored meanwhile, and two would keep the same
+  // text at once.
   const inTurn = createSerialQueue();
 
   async function aroundIndex<T>(workspaceRoot: string, run: () => Promise<T>): Promise<T> {
@@ -68,7 +69,7 @@ export function keepingArchivedTexts(
     ask: () => Promise<T>,
   ): Promise<T> {
     if (operation === "index") return inTurn(() => aroundIndex(workspace_root, ask));
-    return operation === "archive_execute" ? inTurn(ask) : ask();
+    return ["archive_execute", "restore"].includes(operation) ? inTurn(ask) : ask();
   };
 }
 
