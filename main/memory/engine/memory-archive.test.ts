@@ -148,14 +148,22 @@ test("an agent that goes on with an archived handoff loses none of it", async ()
   expect(bodies).toEqual(expect.arrayContaining([...texts, "## i6"]));
 });
 
-test("keeps an archived text also when its file is begun anew while the engine reads", async () => {
+test.each([
+  ["while the engine reads", false],
+  ["after an engine has died that was asked for the text", true],
+])("keeps an archived text also when its file is begun anew %s", async (_case, dies) => {
   const { at, archive, memory, bridge } = openArchive();
   const place = at(`one/app/${HANDOFF}`);
   const { paths } = await archive.preview("app");
   await archive.execute("app", paths);
   const library = bridge.library;
+  let isDying = dies;
   vi.spyOn(bridge, "library").mockImplementation((request, timeoutMs) => {
     if (request.operation === "index") writeFileSync(place, "## i2");
+    if (request.operation === "get" && isDying) {
+      isDying = false;
+      bridge.kill();
+    }
     return library(request, timeoutMs);
   });
   expect(await memory.index()).toMatchObject({ ok: true });

@@ -40,7 +40,9 @@ export function keepingArchivedTexts(
       const { path, place, project } = source;
       if (at >= WATCHED && !returned.has(place) && !returned.has(originalOf(place))) continue;
       // One after the other: an answer that is too long to be read fails all that are waited for.
-      const { document } = await memory.get(path, project);
+      const answer = await memory.get(path, project);
+      // An engine that has died is started again by the next question.
+      const { document } = answer.document ? answer : await memory.get(path, project);
       watched.push({ ...source, text: document?.body });
     }
     const places = new Set(archived.map(({ place }) => place));
