@@ -75,7 +75,7 @@ export function keepingArchivedTexts(
   };
 }
 
-/** Of what may be a copy, which has a number before its ending. */
+/** "old.md" for "old-2.md", where its archived text may have been kept; any other path as it is. */
 const originalOf = (place: string) => place.replace(/-\d+(\.[^./\\]+)?$/, "$1");
 
 /** The latest first. */
