@@ -70,15 +70,24 @@ async function inContext(
   { path, line = 1, text = "" }: FoundText,
   roots: readonly string[],
 ): Promise<string> {
-  const [first = ""] = text.split("\n", 1);
-  const mayBeKey = line > 1 && isKeyMaterial(first);
+  const mayBeKey = line > 1 && beginsLikeKey(text);
   if (!mayBeKey && text.length !== MAX_SHOWN_LINE) return text;
   const firstRead = Math.max(1, line - MAX_KEY_LINES);
   const args = { path, line_start: firstRead, line_end: line, max_bytes: 1_048_576 };
   const { text: above = "" } = await executeWorkspaceTool("workspace_read_file", args, roots);
   const lines = String(above).split("\n");
-  const header = lines.findLast((each) => !isKeyMaterial(each));
+  const header = mayBeKey ? lines.findLast((each) => !isKeyMaterial(each)) : "";
   return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
+}
+
+/** A line in letters that no key has, as Greek ones, is text. It may be a comment above a key's next line. */
+function beginsLikeKey(text: string): boolean {
+  const lines = text.split("\n");
+  const isLatin = (line: string) => /[A-Za-z0-9]/.test(line);
+  const [first = ""] = lines;
+  if (isLatin(first) || !/\p{L}/u.test(first)) return isKeyMaterial(first);
+  const next = lines.find(isLatin);
+  return next !== undefined && isKeyMaterial(next);
 }
 
 /**

@@ -157,6 +157,7 @@ test.each([
   ["a comment", (line: string) => `# ${line}`],
   ["a comment of several lines", (line: string) => ` * ${line}`],
   ["a quotation", (line: string) => `  "${line}\\n" +`],
+  ["code with comments in other letters", (line: string) => `  "${line}\\n" + // строка`],
 ])("shows a model no line of a key in %s", async (_case, written) => {
   const { at, call, read } = openHost();
   const line = `MIIE/${randomText}`;
@@ -170,6 +171,22 @@ test.each([
   expect(text.filter((_line, index) => !shown[index])).toEqual(key.map(written));
   expect(await call("workspace_search", { query: "MIIE" })).toMatchObject({ count: 0 });
   expect(await call("workspace_search", { query: "0a1b" })).toMatchObject({ count: 2 });
+});
+
+test("shows a model text in any letters, but no key below a comment in them", async () => {
+  const { at, call, read } = openHost();
+  const text = ["Никому не показывайте.", "鍵".repeat(500), "", "Далее: npm install", "npm test"];
+  const key = ["# Первая строка", `MIIE${randomText}`, "# Последняя", "fE=="];
+  for (const [name, lines] of Object.entries({ text, key })) {
+    writeFileSync(at(`app/${name}.md`), [privateKeyHeader(), "", ...lines].join("\n"));
+  }
+  expect(await read("text.md", { line_start: 3 })).toMatchObject({ ok: true });
+  expect(await call("workspace_search", { query: "показ" })).toMatchObject({ count: 1 });
+  expect(await call("workspace_search", { query: "鍵" })).toMatchObject({ count: 1 });
+  expect(await read("key.md", { line_start: 3, line_end: 3 })).toMatchObject({ ok: true });
+  for (const from of [3, 5]) {
+    expect(await read("key.md", { line_start: from })).toMatchObject({ ok: false });
+  }
 });
 
 test("replaces what the model has read, and nothing else", async () => {
