@@ -98,6 +98,7 @@ function isKeyMaterial(line: string): boolean {
   if (/^[A-Za-z0-9+/]*=*$|^\W*(?:Proc-Type|DEK-Info):/.test(line.trim())) return true;
   const unescaped = line.replace(/\\+[nr]?/g, "");
   const [word, ...others] = unescaped.match(/[A-Za-z0-9][A-Za-z0-9+/=]*|[(){}[\]]|```/g) ?? [];
-  // Brackets and short words are code and headings, below a text that only speaks of keys.
+  // Several words, a bracket or one short word are text or code. They must stay readable below a line
+  // that only mentions how a key begins.
   return others.length === 0 && (word === undefined || /.{16}|=$/.test(word));
 }
