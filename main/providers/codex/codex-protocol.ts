@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { basename, dirname } from "node:path";
 import { isPlainObject } from "../../../common/checks";
 import { parsedObject } from "../../../common/json";
 import { isEffortId, isModelId } from "../../../common/model-ids";
@@ -87,10 +87,14 @@ export function threadParams(place: ThreadPlace, model: string | null): Params {
 
 /**
  * With a single file among them, as a project's blueprint is, Codex can't delete anything: it gets the
- * file's folder. It asks for each change, and Vantor allows only those of the file itself.
+ * file's folder. It asks for each change, and Vantor allows only those of the file itself. Folders can be
+ * called like a file, so what counts is where they lie.
  */
 function foldersOf(cwd: string, extraRoots: readonly string[]): string[] {
-  const folders = extraRoots.map((root) => (root.endsWith(".md") ? dirname(root) : root));
+  const folders = extraRoots.map((root) => {
+    const parent = dirname(root);
+    return basename(parent) === "blueprints" ? parent : root;
+  });
   return [...new Set([cwd, ...folders])];
 }
 

@@ -81,8 +81,10 @@ test.each([
 
 test("opens threads that can't write, and gives each turn its own rights", async () => {
   const { codex, send, completed, folder } = await openCodexStage();
-  const extraRoots = [join(folder, "extra"), join(folder, "blueprints", "app.md")];
-  const folders = [folder, join(folder, "extra"), join(folder, "blueprints")];
+  // Those of a project whose folder is called "notes.md".
+  const handoffs = join(folder, "handoff", "notes.md");
+  const extraRoots = [handoffs, join(folder, "blueprints", "notes.md.md")];
+  const folders = [folder, handoffs, join(folder, "blueprints")];
   const turn = send({ permission: { readAllowed: true, writeAllowed: true, extraRoots } });
   expect(await codex.asked("thread/start")).toMatchObject({
     sandbox: "read-only",
