@@ -1,11 +1,12 @@
 import { once } from "node:events";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createTurnGrants, type TurnGrant } from "../agent/turns/turn-grants";
 import { createMemoryToolHost, type MemoryToolHostInput } from "./memory-tool-host";
+import { executeWorkspaceMove } from "./move-file";
 
 type Request = Record<string, unknown>;
 
@@ -94,27 +95,41 @@ test("what a caller says of its rights can only make them less", async () => {
 
 test("no file is moved to or from Vantor's own data, also where a project holds them", async () => {
   const home = temporaryFolder();
-  const data = join(home, "data");
-  const own = join(data, ".vantor", "handoff", "home");
-  for (const folder of [own, join(data, "keyring")]) mkdirSync(folder, { recursive: true });
+  const at = (name: string) => join(home, name);
+  const own = "data/.vantor/handoff/home";
+  const files = ["a.txt", "data/a.json", "data/keyring/a", "data/.vantor/handoff/bank/a.md"];
+  for (const name of [...files, `${own}/a.md`]) {
+    mkdirSync(dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), "text");
+  }
+  const input = {
+    decision: async () => "allow" as const,
+    safeguardPatterns: async () => [],
+    approve: async () => true,
+    audit: () => undefined,
+  };
   const { call } = await openHost(
     {
-      userDataRoot: data,
-      move: async (_args, { writableRoots, readOnlyRoots }) => ({
-        ok: true,
-        writableRoots,
-        readOnlyRoots,
-      }),
+      userDataRoot: at("data"),
+      move: (args, turn, signal) => executeWorkspaceMove(args, turn, input, signal),
     },
-    { readableRoots: [home, own], writableRoots: [home, own] },
+    { readableRoots: [home, at(own)], writableRoots: [home, at(own)] },
   );
   const context = { jobId: "c#3", conversationId: "c" };
-  const roots = [home, own, data, join(data, "keyring")];
-  expect(await call(MOVE, { roots, context })).toEqual({
-    ok: true,
-    writableRoots: [home, own],
-    readOnlyRoots: [data],
-  });
+  const roots = [home, ...[own, "data", "data/keyring", "data/.vantor/handoff/bank"].map(at)];
+  const move = async (from: string, to: string) =>
+    (await call(MOVE, { roots, context, arguments: { from: at(from), to: at(to) } })).ok;
+
+  for (const kept of files.slice(1)) {
+    for (const to of [`${kept}.txt`, "b.txt", `${own}/b.md`]) {
+      expect([kept, to, await move(kept, to)]).toEqual([kept, to, false]);
+    }
+    expect([kept, await move("a.txt", `${kept}.txt`)]).toEqual([kept, false]);
+  }
+  expect(files.filter((name) => !existsSync(at(name)))).toEqual([]);
+  expect(await move("a.txt", "b.txt")).toBe(true);
+  expect(await move(`${own}/a.md`, `${own}/b.md`)).toBe(true);
+  expect([at("b.txt"), at(`${own}/b.md`)].every(existsSync)).toBe(true);
 });
 
 test("a caller can't keep the disk busy with folders", async () => {
