@@ -272,6 +272,28 @@ test("the browser tells of the lock screen, every time", async () => {
   await session.detach();
 });
 
+test("typing goes on in a field after a dialog that had the caret", async () => {
+  await page.evaluate(() => {
+    const field = document.createElement("input");
+    document.body.append(field);
+    field.value = "two wrong";
+    field.setSelectionRange(4, 9);
+    field.focus();
+  });
+  const chosen = vi.fn();
+  void desktop.saveFile({ suggestedName: "a.txt", folder: temporaryFolder() }).then(chosen);
+  await untilDialogOpens();
+  await page.keyboard.type("b");
+  await acceptFileDialog(page);
+  await expect.poll(() => chosen).toHaveBeenCalled();
+  const typed = await page.evaluate(() => {
+    // A key that the test presses would bring the caret back by itself.
+    document.execCommand("insertText", false, "words");
+    return (document.activeElement as HTMLInputElement).value;
+  });
+  expect(typed).toBe("two words");
+});
+
 test("a dropped file comes with its path", async () => {
   const dropped = page.evaluate(
     () =>

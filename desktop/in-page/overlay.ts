@@ -31,7 +31,12 @@ export function openOverlay(markup: string, onClose: () => void): Overlay {
   host.addEventListener("keydown", (event) => isForBrowser(event) && event.preventDefault());
   dialog.addEventListener("close", () => {
     host.remove();
-    if (focused instanceof HTMLElement) focused.focus();
+    if (focused instanceof HTMLElement) {
+      // The browser gives a field only the keyboard back when the dialog had the caret: nothing could
+      // be typed.
+      if (focused.matches("input, textarea")) focused.blur();
+      focused.focus({ preventScroll: true });
+    }
     onClose();
   });
   document.documentElement.append(host);
