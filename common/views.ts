@@ -20,6 +20,8 @@ export interface BrowserTabState extends BrowserGrants {
   title: string;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** How often an address that the user gave has led to a page, which may be the one that was shown. */
+  answers: number;
   /** An installed Vantor offers none. */
   hasDevTools: boolean;
 }

@@ -34,6 +34,13 @@ export function hostOf(address: string): string {
   return parseUrl(address)?.host ?? "";
 }
 
+/** Agents are told the address too, and so is whatever program it is opened in. */
+export function withoutPassword(address: string): string {
+  const url = URL.canParse(address) && new URL(address);
+  if (!url || (url.username === "" && url.password === "")) return address;
+  return Object.assign(url, { username: "", password: "" }).href;
+}
+
 /** Served by this computer itself. */
 export function isOwnHost(address: string): boolean {
   const host = parseUrl(address)?.hostname ?? "";

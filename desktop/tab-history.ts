@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { withoutPassword } from "../common/web-address";
 import type { BrowserSession } from "./browser-connection";
 import type { ViewEvent } from "./embedded-views";
 import { isBeginning } from "./web-pages";
@@ -86,11 +87,4 @@ export function createTabHistory(
     goBack: () => void step("previous").catch(() => undefined),
     goForward: () => void step("next").catch(() => undefined),
   };
-}
-
-/** Agents are told the address too, and so is whatever program it is opened in. */
-function withoutPassword(address: string): string {
-  const url = URL.canParse(address) && new URL(address);
-  if (!url || (url.username === "" && url.password === "")) return address;
-  return Object.assign(url, { username: "", password: "" }).href;
 }

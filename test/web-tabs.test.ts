@@ -37,8 +37,9 @@ async function openProject(files: Record<string, string>) {
 }
 
 async function serveNotes() {
-  const server = createServer((_request, response) => {
-    response.setHeader("Content-Type", "text/html");
+  const server = createServer(({ url }, response) => {
+    const isRedirect = url === "/back";
+    response.writeHead(isRedirect ? 302 : 200, { "Content-Type": "text/html", Location: "/" });
     response.end(NOTES);
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
@@ -157,6 +158,16 @@ test("the keyboard goes from the address to the page and back", async () => {
   await address.click();
   await page.keyboard.type("example.com");
   expect(await address.inputValue()).toBe("example.com");
+});
+
+test("the address is the page's again when it leads back to the one that was shown", async () => {
+  const { page } = await openWindow();
+  const site = await serveNotes();
+  await browse(page, site);
+  const address = page.getByLabel("Browser address");
+  await address.fill(`http://me:word@${site}/back`);
+  await address.press("Enter");
+  await expect.poll(() => address.inputValue()).toBe(`http://${site}/`);
 });
 
 test("a page's links lead through the project, and the preview leads back", async () => {

@@ -88,3 +88,18 @@ test("the page is told what agents may do with a tab, also when it asks again", 
     [true, true],
   ]);
 });
+
+test("only the page to which the user's address has led answers him", async () => {
+  const { host, told, view } = setUp();
+  const { sender } = createFakePage(1);
+  await host.create(sender, ONE);
+  await host.navigate(sender, ONE, "http://me:word@localhost/app");
+  const login = "http://localhost/login";
+  const state = { url: login, title: "", canGoBack: false, canGoForward: false };
+  for (const from of ["about:blank", login, "http://localhost/app", login]) {
+    view(ONE).emit({ kind: "arrived", url: login, from });
+    view(ONE).emit({ kind: "state", ...state });
+  }
+  const answers = told.map(({ event }) => event.kind === "state" && event.answers);
+  expect(answers).toEqual([0, 0, 1, 1]);
+});

@@ -1,5 +1,5 @@
 import type { BrowserEvent, BrowserGrants, BrowserTabState } from "../../common/views";
-import { BLANK_PAGE, normalizeBrowserUrl } from "../../common/web-address";
+import { BLANK_PAGE, normalizeBrowserUrl, withoutPassword } from "../../common/web-address";
 import type { DesktopWindow, Sender } from "../../desktop/desktop";
 import type { EmbeddedView, EmbeddedViews, ViewEvent } from "../../desktop/embedded-views";
 import { type AgentSites, createAgentSites } from "./agent-sites";
@@ -13,6 +13,9 @@ export interface BrowserTab {
   readonly view: EmbeddedView;
   readonly dialogs: PageDialogs;
   page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
+  /** The address that the user has given, until it leads somewhere. */
+  awaited: string;
+  answers: number;
   grants: BrowserGrants;
   /** Counts while the user lets agents operate the tab. */
   readonly sites: AgentSites;
@@ -76,7 +79,8 @@ export function createBrowserHost(input: BrowserHostInput) {
   }
 
   function tellState(tab: BrowserTab) {
-    tell(tab, { kind: "state", sessionId: tab.id, ...tab.page, ...tab.grants, hasDevTools });
+    const { id: sessionId, page, answers, grants } = tab;
+    tell(tab, { kind: "state", sessionId, ...page, answers, ...grants, hasDevTools });
   }
 
   /** The tab of this id, made when there is none yet. Nothing when it is closed meanwhile. */
@@ -94,6 +98,11 @@ export function createBrowserHost(input: BrowserHostInput) {
         tab.hasCrashed = false;
       } else if (event.kind === "arrived") {
         tab.sites.arrive(event.url, event.from);
+        // The page that is left may load itself once more meanwhile.
+        if (event.from === tab.awaited) {
+          tab.awaited = "";
+          tab.answers += 1;
+        }
         // Its state is told a little later.
         if (event.url !== "") tab.page = { ...tab.page, url: event.url, title: "" };
       } else if (event.kind === "crashed") {
@@ -127,7 +136,9 @@ export function createBrowserHost(input: BrowserHostInput) {
     destroy: placed.end,
     async navigate(sender: Sender, id: string, url: string): Promise<void> {
       const tab = await open(sender, id);
-      if (tab) loadForUser(tab, url);
+      if (!tab) return;
+      tab.awaited = withoutPassword(url);
+      loadForUser(tab, url);
     },
     goBack: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goBack()),
     goForward: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goForward()),
@@ -166,6 +177,8 @@ function createTab(
     view,
     dialogs: createPageDialogs(view),
     page: { url: "", title: "", canGoBack: false, canGoForward: false },
+    awaited: "",
+    answers: 0,
     grants: { shared: false, control: false },
     sites: createAgentSites(),
     hasCrashed: false,

@@ -12,6 +12,7 @@ interface AddressBoxHooks {
 /** Says where a browser tab is, and takes the address where it is to go. */
 export function createAddressBox({ onGo, onRefuse }: AddressBoxHooks) {
   let current = "";
+  let answered = 0;
   /** What stands there is the page's address, the user's, or that of a page that was asked for. */
   let holds: "current" | "typed" | "awaited" = "current";
 
@@ -73,9 +74,10 @@ export function createAddressBox({ onGo, onRefuse }: AddressBoxHooks) {
       input.select();
     },
     /** The page that the user leaves still tells its address until the next one comes. */
-    show(url: string) {
-      const isNew = url !== current;
+    show(url: string, answers = 0) {
+      const isNew = url !== current || answers !== answered;
       current = url;
+      answered = answers;
       if (holds === "current" || (holds === "awaited" && isNew)) showCurrent();
     },
     /** No other page comes. */

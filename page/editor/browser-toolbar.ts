@@ -75,7 +75,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   function paint() {
     const url = state?.url ?? initialUrl ?? "";
     const isBlank = url === "" || url.toLowerCase() === BLANK_PAGE;
-    address.show(isBlank ? "" : url);
+    address.show(isBlank ? "" : url, state?.answers);
     back.disabled = !state?.canGoBack;
     forward.disabled = !state?.canGoForward;
     inspect.hidden = !state?.hasDevTools;
