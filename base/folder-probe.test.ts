@@ -36,3 +36,11 @@ test("silent folders are found also when all threads were busy for long", async 
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await silent).toEqual(new Set());
 });
+
+test("time in which the program itself stood still is not the disk's", async () => {
+  vi.useRealTimers();
+  statfs.mockResolvedValueOnce({});
+  const answer = createFolderProbe(async () => "there", 1000)("/no/disk");
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1100);
+  expect(await answer).toBe("there");
+});

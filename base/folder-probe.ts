@@ -87,6 +87,12 @@ function remembered<T>(look: (path: string) => Promise<T>) {
 const askDisk = oneAtATime((disk) => statfs(disk).catch(() => undefined), TIMEOUT_MS);
 
 /**
+ * Time in which this process itself stood still, as in a virtual machine that was paused, is not the
+ * disk's. The limit is waited for in parts, and a pause of any length takes no more than one of them.
+ */
+const LIMIT_PARTS = 3;
+
+/**
  * Callers who ask about the same path share one look. While it is overdue they are refused at once.
  */
 function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
@@ -95,7 +101,11 @@ function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
   function start(path: string) {
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error("The folder does not answer")), timeoutMs);
+      function wait(parts: number) {
+        if (parts === 0) return reject(new Error("The folder does not answer"));
+        timer = setTimeout(wait, timeoutMs / LIMIT_PARTS, parts - 1);
+      }
+      wait(LIMIT_PARTS);
     });
     const answer = look(path).finally(() => {
       clearTimeout(timer);
