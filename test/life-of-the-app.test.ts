@@ -13,7 +13,7 @@ import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import type { StoredSettings } from "../common/settings";
 import { findBrowser } from "../desktop/find-browser";
-import { type App, outFolder, startApp } from "./app";
+import { type App, launch, outFolder, startApp } from "./app";
 import { processesOf } from "./is-running";
 import { temporaryFolder } from "./temporary-folder";
 
@@ -27,6 +27,22 @@ test("a second launch shows the first window and ends", async () => {
   expect(await code).toBe(0);
   expect(app.pages()).toHaveLength(1);
   await app.stop();
+});
+
+test("a first start on a full disk ends, and says why", async () => {
+  // What Node.js makes of such a disk.
+  const script = `import fs from "node:fs";
+    import { syncBuiltinESMExports } from "node:module";
+    const fail = (code) => { throw Object.assign(new Error(code), { code }); };
+    fs.mkdirSync = () => fail("ENOSPC");
+    fs.promises.mkdir = async () => fail("ENOENT");
+    syncBuiltinESMExports();`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(script)}`;
+  const { child, ended, userData, output } = await launch({ env: { NODE_OPTIONS } });
+  await ended;
+  expect(child.exitCode).toBe(1);
+  const reason = `Vantor can't keep its data in "${userData}": the disk is full.\n`;
+  await expect.poll(output).toBe(reason);
 });
 
 test("quits also while a disk does not answer", async () => {
