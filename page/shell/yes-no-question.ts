@@ -32,7 +32,10 @@ export function createYesNoQuestion(id: string) {
     for (const button of [accept, cancel]) button.ariaDisabled = isWaiting ? "true" : null;
   }
 
-  /** The second half of a double click was meant for the question before. */
+  /**
+   * A question that has just come up takes no click that was meant for what was there before: the second
+   * half of a double click, and where it comes unasked any click, since one may have been under way.
+   */
   const isMeant = ({ detail }: MouseEvent) => isSettled || (!comesUnasked && detail < 2);
 
   for (const button of [accept, cancel]) {
