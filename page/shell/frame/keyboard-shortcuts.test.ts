@@ -11,10 +11,17 @@ test.each([
   ["Ctrl |", "Mod+\\", true],
   ["Ctrl Shift |", "Mod+\\", false],
   ["Ctrl `", "Mod+`", true],
-])("%s pressed for %s: %s", (pressed, accelerator, expected) => {
+  // Under Wayland, on keyboards of the USA, Japan (there it is "@"), France and Germany.
+  ["Ctrl Unidentified", "Mod+`", true, "Backquote"],
+  ["Ctrl Shift Unidentified", "Mod+`", false, "Backquote"],
+  ["Ctrl Unidentified", "Mod+`", false, "BracketLeft"],
+  ["Ctrl ²", "Mod+`", false, "Backquote"],
+  ["Ctrl Dead", "Mod+`", false, "Backquote"],
+])("%s pressed for %s: %s %s", (pressed, accelerator, expected, code = "") => {
   const keys = pressed.split(" ");
   const event = {
     key: keys.at(-1) ?? "",
+    code,
     ctrlKey: keys.includes("Ctrl"),
     metaKey: keys.includes("Meta"),
     shiftKey: keys.includes("Shift"),

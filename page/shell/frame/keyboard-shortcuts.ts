@@ -1,6 +1,6 @@
 import type { PlatformInfo } from "../../../common/platform";
 
-type Keys = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
+type Keys = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
 
 /** What some keyboards say for the same key. */
 const OTHER_NAMES: Partial<Record<string, string>> = { "\\": "|", "`": "Backquote" };
@@ -23,5 +23,7 @@ export function matchMenuAccelerator(event: Keys, accelerator: string): boolean 
   if (key === undefined || event.altKey || event.shiftKey !== withShift) return false;
   if (!event.metaKey && !event.ctrlKey) return false;
   if (event.key === OTHER_NAMES[key]) return true;
+  // Under Wayland the browser has no name for this key while Ctrl is held, only its place.
+  if (key === "`" && event.key === "Unidentified") return event.code === "Backquote";
   return key.length === 1 ? event.key.toLowerCase() === key.toLowerCase() : event.key === key;
 }
