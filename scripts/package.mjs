@@ -52,8 +52,10 @@ exec /usr/lib/vantor/node /usr/lib/vantor/out/main/main.mjs "$@"
 `,
   0o755,
 );
+// Taskbars look for a window's icon and name in the entry that is called like the window: under Wayland
+// by the file, where the browser makes the name from the page's address, under X11 by StartupWMClass.
 write(
-  "usr/share/applications/vantor.desktop",
+  "usr/share/applications/chrome-vantor.internal__-Default.desktop",
   `[Desktop Entry]
 Type=Application
 Name=Vantor

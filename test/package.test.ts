@@ -49,8 +49,9 @@ test("the package starts where it is unpacked, without anything of this checkout
   const installed = join(folder, "root/usr/lib/vantor");
   const main = join(installed, "out/main/main.mjs");
   await startAndStop(join(installed, "node"), [main], join(folder, "home"));
-  const menu = readFileSync(join(folder, "root/usr/share/applications/vantor.desktop"), "utf8");
-  expect(menu).toContain("Exec=vantor\n");
+  // The name that the browser gives the window under Wayland.
+  const entry = "root/usr/share/applications/chrome-vantor.internal__-Default.desktop";
+  expect(readFileSync(join(folder, entry), "utf8")).toContain("Exec=vantor\n");
 });
 
 test("the single file unpacks itself once, starts, and clears away what others have left", async () => {
