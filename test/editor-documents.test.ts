@@ -317,6 +317,30 @@ test("the caret blinks, but stands still while something is typed", async () => 
   await expect.poll(caret).toBe(1);
 });
 
+test("the caret stands still in the end, and blinks again after each key, click and return", async () => {
+  const { page, openFile } = await openEditorStage({ "a.txt": "one" });
+  await openFile("a.txt");
+  const layer = page.locator(".cm-cursorLayer");
+  const blinks = () => layer.evaluate((element) => element.getAnimations().length > 0);
+  const click = () => page.click(".cm-line", { position: { x: 1, y: 5 } });
+  async function leaveAndReturn() {
+    await page.$eval(".cm-content", (text: HTMLElement) => text.blur());
+    await page.waitForSelector(".cm-editor:not(.cm-focused)");
+    await page.focus(".cm-content");
+  }
+  // The second of each changes nothing.
+  const end = () => page.keyboard.press("End");
+  for (const stir of [end, end, click, click, leaveAndReturn]) {
+    await stir();
+    await expect.poll(blinks, { message: stir.name }).toBe(true);
+    const atLast = await layer.evaluate((element) => {
+      for (const animation of element.getAnimations()) animation.finish();
+      return { blinks: element.getAnimations().length > 0, ...getComputedStyle(element) };
+    });
+    expect(atLast).toMatchObject({ blinks: false, opacity: "1" });
+  }
+});
+
 test("language servers go by the unsaved text also after its file was read again", async () => {
   const { page, files, call, openFile } = await openEditorStage({ "a.txt": "a" });
   await openFile("a.txt");

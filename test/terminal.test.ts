@@ -148,6 +148,28 @@ test("a command typed at once after Ctrl+` runs whole, in one terminal", async (
   expect(await page.locator("#terminal-session-list li").count()).toBe(1);
 });
 
+test("the cursor stands still in the end, and blinks again after each key, click and return", async () => {
+  const { page } = await openPanel();
+  await openTerminal(page);
+  const cursor = screen(page).locator(".xterm-cursor");
+  const blinks = () => cursor.evaluate((element) => element.getAnimations().length > 0);
+  const type = () => page.keyboard.type("a");
+  const click = () => screen(page).click({ force: true });
+  async function leaveAndReturn() {
+    await page.focus("#terminal-open");
+    await page.focus(".terminal-view:not([hidden]) textarea");
+  }
+  for (const stir of [type, click, leaveAndReturn]) {
+    const blinksForEver = await cursor.evaluate((element) => {
+      for (const animation of element.getAnimations()) animation.finish();
+      return element.getAnimations().length > 0;
+    });
+    expect(blinksForEver).toBe(false);
+    await stir();
+    await expect.poll(blinks, { message: stir.name }).toBe(true);
+  }
+});
+
 test("what was shown before a hard kill can still be read", async () => {
   const home = temporaryFolder();
   const first = await startWith("bash", home);
