@@ -210,8 +210,9 @@ export function styleSheets() {
 /**
  * To offer what it could fill in, the browser reads all fields of a page at its start and again with
  * every letter that is typed into one of them. It spares itself that where there are more than 200.
+ * To restore the page after a crash, it would also write them all down whenever a field changes.
  */
-const UNSEEN_FIELDS = `<fieldset hidden disabled>${"<input>".repeat(201)}</fieldset>`;
+const UNSEEN_FIELDS = `<fieldset hidden disabled>${'<input autocomplete="off">'.repeat(201)}</fieldset>`;
 
 /** index.html with each `<include src="files/files.html">` replaced by that panel's markup. */
 export async function assembleMarkup() {

@@ -25,3 +25,11 @@ test.each([
 ])("tells the region of %s", (_case, part, replacement, message) => {
   expect(() => checkPage(markup.replace(part, replacement))).toThrow(message);
 });
+
+test("no field has the browser write down what is typed, to restore it after a crash", () => {
+  const { document } = new Window();
+  document.write(markup);
+  const texts = "textarea, input:is([type=text], [type=search], [type=url], :not([type]))";
+  const fields = document.querySelectorAll(`:is(${texts}):not([autocomplete])`);
+  expect([...fields].map(({ outerHTML }) => outerHTML)).toEqual([]);
+});
