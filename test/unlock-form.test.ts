@@ -61,6 +61,21 @@ test("keeps no passphrase when the keyring was unlocked elsewhere", async () => 
   await expect.poll(() => page.inputValue("#editor-unlock-passphrase")).toBe("");
 });
 
+test("brings no passphrase back after the next lock", async () => {
+  const { page, show, focused } = await openForm("locked");
+  await expect.poll(focused).toBe("editor-unlock-passphrase");
+  await page.keyboard.type("right");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("[data-unlocked]");
+  await show("locked");
+  await expect.poll(focused).toBe("editor-unlock-passphrase");
+  for (const key of ["z", "y"]) await page.keyboard.press(`Control+${key}`);
+  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("");
+  // The keyboard is still in the field.
+  await page.keyboard.type("right");
+  expect(await page.inputValue("#editor-unlock-passphrase")).toBe("right");
+});
+
 test("offers to create a keyring where there is none", async () => {
   const { page, focused } = await openForm("absent");
   await expect

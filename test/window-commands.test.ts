@@ -331,6 +331,31 @@ test("undoes in the message after a dialog, and edits there from the palette too
   await page.click("#vantor-confirm-accept");
 });
 
+test("brings back no secret that was typed, and undoes past it elsewhere", async () => {
+  const { page } = app;
+  const message = page.locator("#agent-prompt");
+  await message.pressSequentially("mine");
+  await page.keyboard.press("Control+Shift+K");
+  const passphrase = page.locator("[data-part=passphrase]");
+  await page.waitForSelector("[data-part=passphrase]:focus");
+  await page.keyboard.type("secret");
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Delete");
+  for (const key of ["z", "z", "y"]) await page.keyboard.press(`Control+${key}`);
+  await page.click("[data-menu-button=edit]");
+  for (const action of ["undo", "redo"]) {
+    expect(await page.isDisabled(`#app-menu [data-editor-action=${action}]`)).toBe(true);
+  }
+  await page.keyboard.press("Escape");
+  expect(await passphrase.inputValue()).toBe("");
+
+  await message.focus();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => message.inputValue()).toBe("");
+  expect(await passphrase.inputValue()).toBe("");
+  await page.click("#settings-back");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

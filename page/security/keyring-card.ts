@@ -1,6 +1,7 @@
 import type { KeyringState } from "../../common/keyring";
 import type { IdleLockMinutes } from "../../common/settings";
 import { settingsError } from "../shell/error-texts";
+import { emptySecret } from "../shell/field-history";
 import { createFocusKeeper } from "../shell/keep-focus";
 import { keyringErrorNotice } from "../shell/keyring-notice";
 import { namedParts } from "../shell/named-parts";
@@ -106,8 +107,8 @@ export function mountKeyringCard(
   }
 
   function clearPassphrase() {
-    passphrase.value = "";
-    confirm.value = "";
+    emptySecret(passphrase);
+    emptySecret(confirm);
   }
 
   async function changeState() {

@@ -1,5 +1,6 @@
 import type { KeyringStatus } from "../../common/keyring";
 import { elements } from "../shell/elements";
+import { emptySecret } from "../shell/field-history";
 import { keyringErrorNotice } from "../shell/keyring-notice";
 import { type InlineNoticeSpec, setInlineNotice } from "../shell/notices";
 
@@ -50,7 +51,7 @@ export function mountBrokerUnlock(hooks: UnlockFormHooks) {
     tell("");
     if (state === "unlocked") {
       // It may have been unlocked elsewhere: nobody is to find a passphrase here after the next lock.
-      passphrase.value = "";
+      emptySecret(passphrase);
       return;
     }
     // Whoever told of the lock may still move the focus.

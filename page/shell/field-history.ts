@@ -7,9 +7,10 @@ const MAX_STEPS = 2000;
 const STEPS: Partial<Record<string, Step>> = { historyUndo: "undo", historyRedo: "redo" };
 const OPPOSITE = { undo: "redo", redo: "undo" };
 const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not([readonly])"];
-/** Nobody goes back there to undo. What is typed into a terminal or a web page only passes through. */
-const WITHOUT_HISTORY =
-  "dialog:not([open]), #editor-find-bar[hidden], .xterm-helper-textarea, [data-view-over]";
+/** Has no undo: whoever sits down at the window later could bring back what was typed. */
+const SECRET = "[type=password]";
+/** Nobody undoes there. What is typed into a terminal or a web page only passes through. */
+const WITHOUT_HISTORY = `${SECRET}, dialog:not([open]), #editor-find-bar[hidden], .xterm-helper-textarea, [data-view-over]`;
 
 /**
  * The browser keeps one history for the whole page. Left alone it takes away what was typed elsewhere
@@ -34,7 +35,8 @@ export function bindFieldHistory(): void {
       insertText(target, data);
     }
     const step = STEPS[inputType];
-    if (!step || target === document.activeElement) return;
+    const isSecret = target instanceof Element && target.matches(SECRET);
+    if (!step || (target === document.activeElement && !isSecret)) return;
     event.preventDefault();
     event.stopPropagation();
     // What another field could take back stays there. On the way forward may lie what was passed over.
@@ -52,7 +54,7 @@ export function bindFieldHistory(): void {
  */
 export function stepInFieldHistory(step: Step): void {
   const field = document.activeElement;
-  if (!isField(field)) return;
+  if (!isField(field) || field.matches(SECRET)) return;
   const { selectionStart, selectionEnd } = field;
   const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];
   const others = all.filter((each) => each !== field);
@@ -72,6 +74,13 @@ export function stepInFieldHistory(step: Step): void {
   field.removeEventListener("input", onInput);
   // The caret has gone with what was passed over, and nothing could be typed.
   if (!isDone && selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
+}
+
+/** A field whose type has changed begins a new history, so that nothing brings back what stood there. */
+export function emptySecret(field: HTMLInputElement) {
+  field.value = "";
+  field.type = "text";
+  field.type = "password";
 }
 
 /** Can be undone. As plain text the browser would take seconds for a few thousand lines. */

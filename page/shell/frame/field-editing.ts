@@ -27,9 +27,10 @@ function textEditing(field: Field): FieldEditing {
   const { selectionStart, selectionEnd, readOnly, type, value } = field;
   // Fields for numbers don't tell what is selected.
   const hasSelection = selectionStart === null || selectionStart !== selectionEnd;
-  const canCopy = hasSelection && type !== "password";
+  const isSecret = type === "password";
+  const canCopy = hasSelection && !isSecret;
   // What is typed into a web page only passes through its field.
-  const hasHistory = !readOnly && !field.closest("[data-view-over]");
+  const hasHistory = !readOnly && !isSecret && !field.closest("[data-view-over]");
   return {
     enabled: {
       undo: hasHistory && document.queryCommandEnabled("undo"),
