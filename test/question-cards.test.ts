@@ -117,6 +117,16 @@ test("a form counts answers, keeps them when it is drawn anew, and comes back wh
   await close();
 });
 
+test("one undo takes back what was typed into an answer in one go", async () => {
+  const { page, draw, close } = await openReply();
+  await draw(block([{ prompt: "Which?", choices: ["A", "B"] }]));
+  const field = page.getByPlaceholder("Or type your own answer…");
+  await field.pressSequentially("my own words");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => field.inputValue()).not.toContain("own");
+  await close();
+});
+
 test("what a reply shows follows its text", async () => {
   const { page, draw, close } = await openReply();
   const text = block([{ prompt: "Which?", choices: ["A", "B"] }]);

@@ -1,5 +1,6 @@
 import { el } from "../shell/element";
 import { icon } from "../shell/icons";
+import { setText } from "../shell/set-text";
 import { bindPromptMenu } from "./prompt-menu";
 import {
   type AgentQuestion,
@@ -126,7 +127,7 @@ export function createQuestionCards({ renderIntro, sendAnswer }: QuestionHooks) 
     function refresh() {
       const isAnswered = ({ id }: AgentQuestion) => questionAnswered(answers.get(id));
       const answered = set.questions.filter(isAnswered).length;
-      count.textContent = `${answered} of ${set.questions.length} answered`;
+      setText(count, `${answered} of ${set.questions.length} answered`);
       submit.disabled = set.questions.some(
         (question) => question.required && !isAnswered(question),
       );
