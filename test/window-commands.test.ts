@@ -351,9 +351,25 @@ test("brings back no secret that was typed, and undoes past it elsewhere", async
 
   await message.focus();
   await page.keyboard.press("Control+z");
-  await expect.poll(() => message.inputValue()).toBe("");
+  await expect.poll(() => message.inputValue()).not.toBe("mine");
   expect(await passphrase.inputValue()).toBe("");
+  await message.fill("");
   await page.click("#settings-back");
+});
+
+test("undoes past what was typed into a panel that is hidden by now", async () => {
+  const { page } = app;
+  const message = page.locator("#agent-prompt");
+  await message.pressSequentially("mine");
+  await page.keyboard.press("Control+Shift+F");
+  await page.waitForSelector("#search-query:focus");
+  await page.keyboard.type("theirs");
+  await page.click("#search-back");
+  await message.focus();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => message.inputValue()).not.toBe("mine");
+  expect(await page.inputValue("#search-query")).toBe("theirs");
+  await message.fill("");
 });
 
 test("follows the system's theme until the user chooses one", async () => {

@@ -10,7 +10,7 @@ const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not(
 /** Has no undo: whoever sits down at the window later could bring back what was typed. */
 const SECRET = "[type=password]";
 /** Nobody undoes there. What is typed into a terminal or a web page only passes through. */
-const WITHOUT_HISTORY = `${SECRET}, dialog:not([open]), #editor-find-bar[hidden], .xterm-helper-textarea, [data-view-over]`;
+const WITHOUT_HISTORY = `${SECRET}, .xterm-helper-textarea, [data-view-over]`;
 
 /**
  * The browser keeps one history for the whole page. Left alone it takes away what was typed elsewhere
@@ -40,7 +40,8 @@ export function bindFieldHistory(): void {
     event.preventDefault();
     event.stopPropagation();
     // What another field could take back stays there. On the way forward may lie what was passed over.
-    const staysThere = isField(target) && !target.closest(WITHOUT_HISTORY);
+    const staysThere =
+      isField(target) && target.checkVisibility() && !target.closest(WITHOUT_HISTORY);
     if (step === "redo" || !staysThere) stepInFieldHistory(step);
   };
   window.addEventListener("drop", onDrop, { capture: true });
