@@ -372,6 +372,37 @@ test("undoes past what was typed into a panel that is hidden by now", async () =
   await message.fill("");
 });
 
+test("looks only once for what can be undone where nothing can, and leaves it to other fields", async () => {
+  const { page } = app;
+  const filter = page.locator("#files-filter");
+  const steps = () => page.evaluate(() => Number(document.body.dataset.steps));
+  await page.evaluate(() => {
+    const run = document.execCommand;
+    document.execCommand = (...command) => {
+      document.body.dataset.steps = `${Number(document.body.dataset.steps ?? 0) + 1}`;
+      return run.apply(document, command);
+    };
+  });
+  await filter.pressSequentially("a");
+  await page.keyboard.press("Control+p");
+  await page.keyboard.type("b");
+  await page.keyboard.press("Escape");
+  await page.focus("#chats-search");
+  await page.keyboard.press("Control+z");
+  const once = await steps();
+  expect(once).toBeGreaterThan(0);
+  // As from a held key.
+  for (let left = 3; left > 0; left--) await page.keyboard.press("Control+z");
+  expect(await steps()).toBe(once);
+
+  await filter.focus();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => filter.inputValue()).toBe("");
+  await page.keyboard.type("c");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => filter.inputValue()).toBe("");
+});
+
 test("follows the system's theme until the user chooses one", async () => {
   const { page } = app;
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

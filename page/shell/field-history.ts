@@ -12,6 +12,9 @@ const SECRET = "[type=password]";
 /** Nobody undoes there. What is typed into a terminal or a web page only passes through. */
 const WITHOUT_HISTORY = `${SECRET}, .xterm-helper-textarea, [data-view-over]`;
 
+/** Where nothing is left to take, until somebody types: to find that out again takes long. */
+let inVain: { field: Field; step: Step } | undefined;
+
 /**
  * The browser keeps one history for the whole page. Left alone it takes away what was typed elsewhere
  * when nothing is left where the keyboard is, and leads the keyboard there.
@@ -46,6 +49,10 @@ export function bindFieldHistory(): void {
   };
   window.addEventListener("drop", onDrop, { capture: true });
   window.addEventListener("beforeinput", onBeforeInput, { capture: true });
+  const onInput = () => {
+    inVain = undefined;
+  };
+  window.addEventListener("input", onInput, { capture: true });
 }
 
 /**
@@ -56,6 +63,7 @@ export function bindFieldHistory(): void {
 export function stepInFieldHistory(step: Step): void {
   const field = document.activeElement;
   if (!isField(field) || field.matches(SECRET)) return;
+  if (inVain?.field === field && inVain.step === step) return;
   const { selectionStart, selectionEnd } = field;
   const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];
   const others = all.filter((each) => each !== field);
@@ -69,8 +77,11 @@ export function stepInFieldHistory(step: Step): void {
   for (; passed < MAX_STEPS && !isDone && document.queryCommandEnabled(step); passed++) {
     document.execCommand(step);
   }
-  // In vain: whoever typed all that can still take it back.
-  if (!isDone) for (; passed > 0; passed--) document.execCommand(OPPOSITE[step]);
+  if (!isDone) {
+    // Whoever typed all that can still take it back.
+    for (; passed > 0; passed--) document.execCommand(OPPOSITE[step]);
+    inVain = { field, step };
+  }
   for (const each of others) setEditable(each, true);
   field.removeEventListener("input", onInput);
   // The caret has gone with what was passed over, and nothing could be typed.
