@@ -38,8 +38,11 @@ export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages
     const { type, url, targetId } = targetInfo;
     if (type === "page" && awaited?.url === url) return awaited.take(page);
     connection.session(sessionId).tell("Runtime.runIfWaitingForDebugger");
-    // Nobody asked for it: a page tried to open a window.
-    if (type === "page") browser.tell("Target.closeTarget", { targetId });
+    // Nobody asked for it: a page tried to open a window, or the user got at the browser's own tools,
+    // as in its print dialog. These show all that is in the page, even what was typed for the keyring.
+    if (type === "page" || url.startsWith("devtools:")) {
+      browser.tell("Target.closeTarget", { targetId });
+    }
   });
   browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
     connection.forget(sessionId);

@@ -6,6 +6,7 @@ import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createBrowserDesktop } from "../desktop/browser-desktop";
+import type { BrowserWindow } from "../desktop/browser-window";
 import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
 import { listFolder } from "../desktop/folder-listing";
 import type { FolderListing } from "../desktop/window-operations";
@@ -173,6 +174,17 @@ test.each([
     keys,
   );
   expect(stopped).toEqual(meant === "the page" ? [] : keys);
+});
+
+test("the browser's own developer tools close again, and the window stays", async () => {
+  const session = await browser.newBrowserCDPSession();
+  const { targetId } = window as BrowserWindow;
+  const opened = await session.send("Target.openDevTools", { targetId });
+  const ids = async () =>
+    (await session.send("Target.getTargets")).targetInfos.map((target) => target.targetId);
+  await expect.poll(ids).not.toContain(opened.targetId);
+  expect(await ids()).toContain(targetId);
+  await session.detach();
 });
 
 test("Ctrl with the wheel zooms nothing, from the first turn on", async () => {
