@@ -71,10 +71,19 @@ export async function watchPages(input: BrowserPagesInput): Promise<BrowserPages
     let timer: NodeJS.Timeout | undefined;
     try {
       return await new Promise<T>((resolve, reject) => {
-        awaited = { url, take: (page) => resolve(take(page)) };
+        awaited = {
+          url,
+          take(page) {
+            // A second one may be there already, where the browser was asked twice.
+            awaited = undefined;
+            resolve(take(page));
+          },
+        };
         timer = setTimeout(() => reject(new Error("The browser opened no window")), OPEN_LIMIT_MS);
-        if (headless) browser.send("Target.createTarget", { url, newWindow: true }).catch(reject);
-        else requestAppWindow(url);
+        const asked = headless
+          ? browser.send("Target.createTarget", { url, newWindow: true })
+          : requestAppWindow(url);
+        asked.catch(reject);
       });
     } finally {
       awaited = undefined;

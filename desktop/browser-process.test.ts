@@ -1,9 +1,17 @@
-import { expect, test, vi } from "vitest";
+import type { ChildProcess } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { symlinkSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { PassThrough } from "node:stream";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { writePrivateFileAtomic } from "../base/atomic-file";
+import { spawnInGroup } from "../base/process-group";
 import { temporaryFolder } from "../test/temporary-folder";
 import { startBrowser, windowPreferences } from "./browser-process";
 
 vi.mock(import("../base/atomic-file"), { spy: true });
+vi.mock(import("../base/process-group"), { spy: true });
 
 test("on a full disk the window opens in its old colours, but never offers to store a passphrase", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
@@ -20,3 +28,35 @@ test("on a full disk the window opens in its old colours, but never offers to st
   fillDisk();
   await start("dark");
 });
+
+test.runIf(process.platform === "linux").each([
+  { answer: "ACK", starts: 0 },
+  { answer: "SHUTDOWN", starts: 1 },
+  { answer: "", starts: 1 },
+])(
+  "a running browser that answers $answer to a request for a window needs $starts further starts",
+  async ({ answer, starts }) => {
+    // One without a display opens no such window, so this stands in for it.
+    const stdio = [null, null, null, new PassThrough(), new PassThrough()];
+    const child = Object.assign(new EventEmitter(), { stdio }) as unknown as ChildProcess;
+    vi.mocked(spawnInGroup).mockReset().mockReturnValue(child);
+    onTestFinished(() => void vi.mocked(spawnInGroup).mockReset());
+    const profile = temporaryFolder();
+    let heard = "";
+    const server = createServer({ allowHalfOpen: true }, (client) => {
+      client.on("data", (request) => {
+        heard = String(request);
+        if (answer) client.end(answer);
+      });
+    }).listen(join(profile, "socket"));
+    onTestFinished(() => void server.close());
+    symlinkSync(join(profile, "socket"), join(profile, "SingletonSocket"));
+
+    const browser = await startBrowser({ profile, args: [], preferences: {}, headless: false });
+    await browser.requestAppWindow("https://vantor.internal/");
+    const words = heard.split("\0");
+    expect(words[0]).toBe("START");
+    expect(words).toContain("--app=https://vantor.internal/");
+    expect(spawnInGroup).toHaveBeenCalledTimes(1 + starts);
+  },
+);
