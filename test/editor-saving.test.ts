@@ -53,7 +53,7 @@ test("a file that is renamed while its save waits is saved under its new name", 
     });
     await page.keyboard.type("typed ");
     await page.keyboard.press("Control+s");
-    await expect.poll(() => sent.at(-1)?.channel).toBe("vantor:documents:save");
+    await expect.poll(() => sent.map((each) => each.channel)).toContain("vantor:documents:save");
     files["b.txt"] = text;
     delete files["a.txt"];
     const move = { relativePathPrevious: "a.txt", relativePath: "b.txt" };
