@@ -365,10 +365,16 @@ test("undoes past what was typed into a panel that is hidden by now", async () =
   await page.waitForSelector("#search-query:focus");
   await page.keyboard.type("theirs");
   await page.click("#search-back");
+  const query = page.locator("#search-query");
+  await query.evaluate((field) => {
+    field.addEventListener("input", () => field.setAttribute("data-told", ""));
+  });
   await message.focus();
   await page.keyboard.press("Control+z");
   await expect.poll(() => message.inputValue()).not.toBe("mine");
-  expect(await page.inputValue("#search-query")).toBe("theirs");
+  expect(await query.inputValue()).toBe("theirs");
+  // A panel that took it for typed text would fit the hidden field to no height.
+  expect(await query.getAttribute("data-told")).toBeNull();
   await message.fill("");
 });
 

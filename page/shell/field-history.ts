@@ -68,10 +68,12 @@ export function stepInFieldHistory(step: Step): void {
   const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];
   const others = all.filter((each) => each !== field);
   let isDone = false;
-  const onInput = () => {
-    isDone = true;
+  const onInput = (event: Event) => {
+    if (event.target === field) isDone = true;
+    // Nothing has changed there, and a panel that is hidden would fit the field to no size at all.
+    else event.stopImmediatePropagation();
   };
-  field.addEventListener("input", onInput);
+  window.addEventListener("input", onInput, { capture: true });
   for (const each of others) setEditable(each, false);
   let passed = 0;
   for (; passed < MAX_STEPS && !isDone && document.queryCommandEnabled(step); passed++) {
@@ -83,7 +85,7 @@ export function stepInFieldHistory(step: Step): void {
     inVain = { field, step };
   }
   for (const each of others) setEditable(each, true);
-  field.removeEventListener("input", onInput);
+  window.removeEventListener("input", onInput, { capture: true });
   // The caret has gone with what was passed over, and nothing could be typed.
   if (!isDone && selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
 }
