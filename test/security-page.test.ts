@@ -124,6 +124,8 @@ test("creates a keyring only with the same passphrase twice", async () => {
   await confirm.press("Enter");
   await page.getByText("Passphrases do not match").waitFor();
   await confirm.fill("one");
+  // It has the keyboard already.
+  await confirm.click();
   await confirm.press("Enter");
   await page.getByText("The keyring is unlocked.").waitFor();
   await page.getByText("No global Key Pairs yet. Use Add key pair to create one.").waitFor();

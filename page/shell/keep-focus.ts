@@ -9,6 +9,8 @@ export function createFocusKeeper(regions: readonly HTMLElement[], prompt: HTMLE
 
   function follow(event: Event) {
     const control = event.target as HTMLElement;
+    // A click on what has the focus moves none.
+    if (event.type === "pointerdown" && control.closest(":focus")) return;
     // The window's own dialogs and menus lie beside the body.
     const isBorrowed = control.closest("dialog") || !document.body.contains(control);
     if (!isOurs(control) && isBorrowed) return;
