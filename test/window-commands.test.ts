@@ -298,6 +298,14 @@ test("undoes and edits where the keyboard is, and leaves the open file alone", a
 
   expect(await page.innerText(".cm-content")).toBe("file text");
   await message.fill("");
+  // With a letter that was typed anew the caret would go, too.
+  for (const key of ["a", "Backspace", "a"]) await message.press(key);
+  await page.click(".cm-content");
+  await page.keyboard.type("more");
+  await message.press("Control+z");
+  await page.keyboard.type("b");
+  expect(await message.inputValue()).toContain("b");
+  await message.fill("");
   await page.click(".editor-tab-close");
   await page.click("#vantor-confirm-accept");
 });

@@ -64,7 +64,7 @@ export function stepInFieldHistory(step: Step): void {
   const field = document.activeElement;
   if (!isField(field) || field.matches(SECRET)) return;
   if (inVain?.field === field && inVain.step === step) return;
-  const { selectionStart, selectionEnd } = field;
+  const before = { selectionStart: field.selectionStart, selectionEnd: field.selectionEnd };
   const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];
   const others = all.filter((each) => each !== field);
   let isDone = false;
@@ -86,8 +86,9 @@ export function stepInFieldHistory(step: Step): void {
   }
   for (const each of others) setEditable(each, true);
   window.removeEventListener("input", onInput, { capture: true });
-  // The caret has gone with what was passed over, and nothing could be typed.
-  if (!isDone && selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
+  // The caret may have gone with what was passed over, and nothing could be typed.
+  const { selectionStart, selectionEnd } = isDone ? field : before;
+  if (selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
 }
 
 /** A field whose type has changed begins a new history, so that nothing brings back what stood there. */
