@@ -50,6 +50,8 @@ async function createKeyring(page: Page) {
   await page.keyboard.type(passphrase);
   await page.keyboard.press("Tab");
   await page.keyboard.type(passphrase);
+  // What was selected is taken back from the browser before the form is sent.
+  await page.keyboard.press("Control+a");
   await page.keyboard.press("Enter");
   await page.waitForSelector("text=The keyring is unlocked.");
 }

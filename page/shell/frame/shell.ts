@@ -2,6 +2,7 @@ import { isOneOf } from "../../../common/checks";
 import { BOTTOM_TABS, type ShellLayout, showsFiles } from "../../../common/shell-layout";
 import { bindFieldHistory } from "../field-history";
 import { findElement } from "../page-regions";
+import { forgetSelectedSecrets } from "../selected-secret";
 import { mountAppMenu } from "./app-menu";
 import { type CenterHooks, createCenterSurfaces } from "./center-surfaces";
 import { createLayoutState } from "./layout-state";
@@ -113,6 +114,7 @@ export function mountShell(stored: unknown, editor: ShellEditor, hooks: ShellHoo
   paint();
 
   bindFieldHistory();
+  forgetSelectedSecrets();
   bindShellShortcuts(editor, commands.run);
   bindSidebarSections();
   bindPanelResizers(layout);
