@@ -80,7 +80,10 @@ async function inContext(
   return [header?.includes("PRIVATE KEY-----") ? header : "", lines.at(-1), text].join("\n");
 }
 
-/** A line in letters that no key has, as Greek ones, is text. It may be a comment above a key's next line. */
+/**
+ * A line in letters that no key has, as Greek ones, is text. But it may be a comment among a key's
+ * lines: then the next one tells.
+ */
 function beginsLikeKey(text: string): boolean {
   const lines = text.split("\n");
   const isLatin = (line: string) => /[A-Za-z0-9]/.test(line);

@@ -63,7 +63,8 @@ export function createEmulatorView(
     terminal.parser.registerOscHandler(command, ({ length }) => length > MAX_PALETTE_LENGTH);
   }
   terminal.open(element);
-  // The browser would write down what an input method types, to restore it after a crash: passwords, too.
+  // The browser would write down what an input method types, to restore it after a crash: also a
+  // password.
   terminal.textarea?.setAttribute("autocomplete", "off");
   bindMouse(terminal, element, () => preferences().mouse);
   bindPaste(terminal, element);
