@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { Answer, ChannelName, Payload } from "../../bridge/contract";
 import type { DesktopWindow } from "../../desktop/desktop";
 import { gitProject } from "../../test/git-project";
@@ -43,6 +43,8 @@ function ask<C extends ChannelName>(channel: C, payload?: Payload<C>, pageId = 1
 
 beforeEach(() => {
   state.project = gitProject(id);
+  // There git finds a name to commit with.
+  vi.stubEnv("HOME", state.project.home);
   state.project.commit({ "a.txt": "a" });
   state.project.write({ "a.txt": "b" });
 });
