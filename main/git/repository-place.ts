@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { folderNamedBy } from "../projects/git-elsewhere";
 import { isInside, isSamePath } from "../projects/root-jail";
 
 /**
@@ -52,8 +53,7 @@ export async function repositoryPlace(
 async function folderNamedIn(top: string): Promise<string> {
   const path = join(top, ".git");
   if ((await stat(path)).isDirectory()) return realpath(path);
-  const [, named = ""] = /^gitdir: (.+?)[\r\n]*$/s.exec(await readFile(path, "utf8")) ?? [];
-  return realpath(resolve(top, named));
+  return realpath(folderNamedBy(await readFile(path, "utf8"), top) ?? top);
 }
 
 /**

@@ -11,6 +11,7 @@ import {
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { gitProject } from "../../test/git-project";
 import { temporaryFolder } from "../../test/temporary-folder";
 import { createGrantFsWatch } from "./folder-watch";
 
@@ -92,6 +93,17 @@ test("reports every file of a checkout", async () => {
   reported.splice(0);
   execFileSync("git", ["switch", "main"], { cwd: app, stdio: "ignore" });
   await expect.poll(() => untold("remove")).toEqual([]);
+});
+
+test("tells what git does to a linked worktree, whose index lies outside of the folder", async () => {
+  const project = gitProject();
+  project.commit({ "a.txt": "a" });
+  const { app, sees } = await watchApp((folder) => {
+    project.git("worktree", "add", "-q", folder);
+    writeFileSync(join(folder, "b.txt"), "b");
+  });
+  project.git("-C", app, "add", "b.txt");
+  await sees("change .git");
 });
 
 test("tells a slow window of a burst piece by piece", async () => {

@@ -3,6 +3,7 @@ import { createFolderProbe } from "../../base/folder-probe";
 import { createSerialQueue } from "../../base/serial-queue";
 import type { FilesystemRootSignal } from "../../common/filesystem-events";
 import { type BatchedChange, createChangeBatch, DEFAULT_DEBOUNCE_MS } from "./change-batch";
+import { createGitElsewhere } from "./git-elsewhere";
 import { type TreeWatch, watchTree } from "./tree-watch";
 import { type GrantedFolders, outermostFolders } from "./watch-routes";
 
@@ -26,6 +27,7 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
   const { debounceMs = DEFAULT_DEBOUNCE_MS, rootCheckMs = ROOT_CHECK_MS } = options;
   const inTurn = createSerialQueue();
   const batch = createChangeBatch(report, debounceMs);
+  const gitElsewhere = createGitElsewhere((path) => disposed || batch.add(path, false));
   const trees = new Map<string, TreeWatch>();
   /** What stood at each granted path when it was last looked at. */
   const found = new Map<string, string>();
@@ -35,6 +37,7 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
 
   function report(changes: BatchedChange[]) {
     for (const { path, kind } of changes) {
+      gitElsewhere.lookAgain(path);
       // It may be back before the next look at the roots, which would then find nothing new.
       if (kind !== "remove" || !found.get(path)) continue;
       found.set(path, MISSING);
@@ -46,9 +49,14 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
   async function sync() {
     granted = await loadRoots();
     const paths = new Set([...granted.projects, ...granted.knowledge].map(({ path }) => path));
-    for (const path of found.keys()) if (!paths.has(path)) found.delete(path);
+    for (const path of found.keys()) {
+      if (paths.has(path)) continue;
+      found.delete(path);
+      gitElsewhere.lookAgain(path);
+    }
     await Promise.all([...paths].map((path) => checkRoot(path, true)));
     watchOutermost();
+    await checkGit();
   }
 
   async function checkRoot(path: string, repeatMissing = false) {
@@ -69,6 +77,13 @@ export function createGrantFsWatch(options: GrantFsWatchOptions) {
   async function checkRoots() {
     await Promise.all([...found.keys()].map((path) => checkRoot(path)));
     watchOutermost();
+    await checkGit();
+  }
+
+  async function checkGit() {
+    const present = granted.projects.filter(({ path }) => found.get(path));
+    // A disk that doesn't answer is asked again the next time.
+    await Promise.allSettled(present.map(({ path }) => gitElsewhere.check(path)));
   }
 
   function watchOutermost() {
