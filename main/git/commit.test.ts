@@ -147,6 +147,37 @@ test("flagged files need a review of exactly this commit, then the approval", as
   expect(await commit("Another message", approved)).toMatchObject({ status: "committed" });
 });
 
+test.each<[string, string, boolean]>([
+  ["another file is staged", "add c.txt", false],
+  ["the file is staged anew", "add b.txt", false],
+  ["another branch is checked out", "switch -q -c other", false],
+  ["only the index is written anew", "update-index --force-write-index", true],
+  ["a file is noted that is to come", "add -N c.txt", true],
+])("%s while the user is asked to approve a commit", async (_case, command, isGood) => {
+  const project = gitProject();
+  project.write({ "b.txt": "b" });
+  project.git("add", "b.txt");
+  project.write({ "b.txt": "later", "c.txt": "c" });
+  const hook = "#!/bin/sh\necho formatted > b.txt\ngit add b.txt\n";
+  writeFileSync(join(project.root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  const { commit } = commitsOf(project, "ask");
+  const { approvalId } = await commit("Begin");
+  project.git(...command.split(" "));
+  const outcome = await commit("Begin", { approvalId });
+  if (isGood) expect(outcome).toMatchObject({ status: "committed" });
+  else {
+    expect(outcome).toEqual({
+      status: "blocked",
+      message:
+        "The branch or the staged content changed since you were asked. Check them, then commit again.",
+    });
+    const again = await commit("Begin");
+    const { status } = await commit("Begin", { approvalId: again.approvalId });
+    expect(status).toBe("committed");
+  }
+  expect(project.git("show", "HEAD:b.txt")).toBe("formatted\n");
+});
+
 test("a type change is looked at too, and what was reviewed while staging isn't asked again", async () => {
   const project = gitProject();
   project.commit({ target: "x", "b.txt": "b" });

@@ -60,7 +60,11 @@ export function createGitCommits(input: GitChangeInput) {
       if (flagged.length > 0) requireReview(flagged, staged, message, reviewId, scope);
       else reviews.discard(reviewId, scope.pageId);
     }
-    requireApproval(message, "Global Policy requires approval for git commit.");
+    const { stdout: branch } = await repository.read(["symbolic-ref", "-q", "HEAD"], {
+      maxBytes: PROBE_BYTES,
+    });
+    const shown = hashOf(Buffer.concat([branch, staged?.listing ?? Buffer.alloc(0)]));
+    requireApproval(message, "Global Policy requires approval for git commit.", shown);
     reviews.discard(reviewId, scope.pageId);
     // Unlike a merge, a cherry-pick that changes nothing needs to be told that this is meant.
     const isEmpty = staged?.listing.length === 0;

@@ -9,6 +9,8 @@ import { openRepository, projectFolder, type Repository } from "./repository";
 import type { AuthorizationScope, StagedAuthorizations } from "./staged-authorizations";
 
 const APPROVAL_LIFETIME_MS = 5 * 60 * 1000;
+const SHOWN_CHANGED =
+  "The branch or the staged content changed since you were asked. Check them, then commit again.";
 
 export interface GitChangeInput {
   loadProjects(): Promise<readonly ProjectRoot[]>;
@@ -34,8 +36,11 @@ interface GuardedRequest {
 export interface GuardedChange {
   repository: Repository;
   scope: AuthorizationScope;
-  /** Goes on when the policy allows it, or when the user has approved exactly this. */
-  requireApproval(what: string, question: string): void;
+  /**
+   * Goes on when the policy allows it, or when the user has approved exactly this, while the same
+   * was `shown`.
+   */
+  requireApproval(what: string, question: string, shown?: string): void;
 }
 
 /** Ends a request with an answer in place of an error. */
@@ -71,7 +76,7 @@ export function createChangeGuard(
   texts: { cancelled: string; approvalExpired: string },
 ) {
   const { loadProjects, env = process.env, now } = input;
-  const approvals = createPageRecords<string>(APPROVAL_LIFETIME_MS, now);
+  const approvals = createPageRecords<{ asked: string; shown: string }>(APPROVAL_LIFETIME_MS, now);
 
   async function guard(
     { projectId, approvalId }: GuardedRequest,
@@ -91,13 +96,16 @@ export function createChangeGuard(
       return await change({
         repository,
         scope: { ...owner, root },
-        requireApproval(what, question) {
+        requireApproval(what, question, shown = "") {
           if (decision === "allow") return approvals.discard(approvalId, pageId);
           const asked = JSON.stringify([what, question]);
           if (approvalId === null) {
-            refuse("approval-required", question, { approvalId: approvals.put(owner, asked) });
+            const id = approvals.put(owner, { asked, shown });
+            refuse("approval-required", question, { approvalId: id });
           }
-          if (approvals.use(approvalId, owner) !== asked) refuse("blocked", texts.approvalExpired);
+          const approved = approvals.use(approvalId, owner);
+          if (approved?.asked !== asked) refuse("blocked", texts.approvalExpired);
+          if (approved.shown !== shown) refuse("blocked", SHOWN_CHANGED);
         },
       });
     } catch (error) {
