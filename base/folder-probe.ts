@@ -1,5 +1,6 @@
 import { lstat, readFile, readlink, statfs } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
+import { DISK_SILENT } from "../common/disk-faults";
 import { HOST_PATH_STYLE, isInsideRoot } from "./path-containment";
 
 const TIMEOUT_MS = 3000;
@@ -102,7 +103,7 @@ function oneAtATime<T>(look: (path: string) => Promise<T>, timeoutMs: number) {
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_resolve, reject) => {
       function wait(parts: number) {
-        if (parts === 0) return reject(new Error("The folder does not answer"));
+        if (parts === 0) return reject(new Error(DISK_SILENT));
         timer = setTimeout(wait, timeoutMs / LIMIT_PARTS, parts - 1);
       }
       wait(LIMIT_PARTS);

@@ -4,3 +4,6 @@ export const DISK_FAULTS = {
   EDQUOT: "the disk is full",
   EROFS: "the disk can only be read",
 } as const;
+
+/** A network mount that is gone may keep whoever looks at it waiting for ever. */
+export const DISK_SILENT = "The disk does not answer.";

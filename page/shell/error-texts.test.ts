@@ -12,6 +12,7 @@ test.each([
     "Error invoking remote method 'vantor:documents:save': Error: ENOSPC: no space left, write",
     "The disk is full.",
   ],
+  ["Error: The disk does not answer.", "The disk does not answer."],
   ["file changed on disk", "The action could not be completed."],
   ["ENOENT: no such file, open '/home/ada/.ssh/id'", "The action could not be completed."],
 ])("tells the user about %j", (raw, expected) => {

@@ -1,3 +1,4 @@
+import { DISK_SILENT } from "../../common/disk-faults";
 import { DOCUMENT_REFUSALS, type DocumentRefusal } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
 import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
@@ -28,7 +29,7 @@ const USER_TEXTS = new Map<string, string>([
   ["Rejected path", ITEM_UNAVAILABLE],
   ["Rejected files list", ITEM_UNAVAILABLE],
   ["Rejected document", ITEM_UNAVAILABLE],
-  ...[...Object.values(IN_OTHER_SCOPE), ...DISK_TEXTS.values()].map(
+  ...[...Object.values(IN_OTHER_SCOPE), ...DISK_TEXTS.values(), DISK_SILENT].map(
     (text) => [text, text] as const,
   ),
 ]);
