@@ -482,3 +482,33 @@ test("a file of another project is named by its whole path", async () => {
   await mention("peer");
   await expect.poll(() => stage.look()).toMatchObject({ draft: '@"a.ts" @"/peer/a.ts" ' });
 });
+
+test("a reply is read out while it grows: each word once, nothing hidden, questions at the end", async () => {
+  const said = await stage.page.evaluateHandle(() => {
+    const texts: string[] = [];
+    const announcer = document.querySelector("#agent-thread > :last-child") as Element;
+    new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) {
+        for (const { textContent } of addedNodes) texts.push(textContent ?? "");
+      }
+    }).observe(announcer, { childList: true });
+    return texts;
+  });
+  const heard = () => said.evaluate((texts) => texts.join(" "));
+  await sendAndHear("Hi", ["answer", ...accepted, ["text", "Some **bold"]]);
+  await expect.poll(heard).toBe("Some **bold");
+  await stage.hear(id, "text", "words** here.");
+  await expect.poll(heard).toBe("Some **bold words here.");
+
+  const questions = [{ prompt: "Which drink?", choices: ["Tea", "Coffee"] }];
+  const rest = [
+    "\n- one\n- two\n\n|File|Size|\n|-|-|\n|a.ts|3|\n",
+    "```mermaid\ngraph TD; A-->B\n```\nTell me:",
+    `\`\`\`vantor-questions\n${JSON.stringify({ questions })}\n\`\`\``,
+  ];
+  for (const text of rest) await stage.hear(id, "text", text);
+  for (const [kind, text] of completed as [never, string][]) await stage.hear(id, kind, text);
+  const end =
+    "one two File Size a.ts 3 Diagram Mermaid diagram Tell me: Agent questions Which drink?";
+  await expect.poll(heard).toBe(`Some **bold words here. ${end}`);
+});

@@ -6,6 +6,7 @@ import type { ChatState, ChatTurn } from "./chat-state";
 import type { FilePathActions } from "./file-path-actions";
 import { copyText } from "./message-actions";
 import type { QuestionHooks } from "./question-cards";
+import { createReplyAnnouncer } from "./reply-announcer";
 import { createReplyViews } from "./reply-view";
 import { createStickToEnd } from "./stick-to-end";
 import { runs } from "./turn-course";
@@ -18,8 +19,6 @@ interface TranscriptHooks {
 
 /** An agent that writes nothing for so long is busy with something else. */
 const QUIET_MS = 300;
-/** Of longer paragraphs only the beginning is read out. */
-const ANNOUNCED_LENGTH = 600;
 /** Links are opened for a document, and a chat is none. */
 const LINK_SOURCE = {
   rootId: "11111111-1111-4111-8111-111111111111",
@@ -34,17 +33,18 @@ export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
     empty: "#agent-empty",
   });
   const list = el("div", { className: "agent-transcript" });
-  const announcer = el("p", { className: "visually-hidden", role: "status" });
-  thread.append(list, announcer);
-  const end = createStickToEnd(thread, list, () =>
-    list.lastElementChild?.querySelector(".question-form"),
-  );
+  const announcer = createReplyAnnouncer();
+  thread.append(list, announcer.element);
+  const openForm = () => list.lastElementChild?.querySelector(".question-form");
+  const end = createStickToEnd(thread, list, openForm);
   const views = new Map<ChatTurn, TurnView>();
   /** The turns that may lack a piece, the newest last. */
   let toDraw: ChatTurn[] = [];
   let shown: ChatState | undefined;
   /** The reply that is being written, or was until just now. It is read out. */
   let live: ChatTurn | null = null;
+  /** Until all of the chat was drawn once. */
+  let isOpening = false;
   let drawing: ChatTurn | undefined;
   let quiet: ReturnType<typeof setTimeout> | undefined;
 
@@ -58,21 +58,18 @@ export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
     onDrawn(part) {
       placeHeadings(part);
       filePaths?.decorate(part, shown?.projectId ?? undefined);
-      if (drawing === live) announce(part.textContent ?? "");
+      if (drawing === live) announcer.addPart(part, isOpening);
     },
   };
   const createReply = createReplyViews(markdown, sendAnswer);
 
-  function announce(text: string) {
-    announcer.textContent = text.trim().slice(0, ANNOUNCED_LENGTH);
-  }
-
   function showChat(chat: ChatState | undefined) {
     shown = chat;
     live = null;
+    isOpening = true;
     views.clear();
     list.replaceChildren();
-    announce("");
+    announcer.restart();
   }
 
   function addTurn(chat: ChatState, turn: ChatTurn) {
@@ -85,6 +82,8 @@ export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
   function finish(turn: ChatTurn, view: TurnView) {
     drawing = turn;
     view.finish();
+    const form = turn === live && openForm();
+    if (form) announcer.addQuestions(form);
   }
 
   thread.addEventListener("click", (event) => {
@@ -135,6 +134,7 @@ export function createTranscript({ filePaths, sendAnswer }: TranscriptHooks) {
         if (isWriting) quiet = setTimeout(() => finish(turn, view), QUIET_MS);
         else finish(turn, view);
       }
+      isOpening = false;
       return false;
     },
     /** After drawing. */

@@ -65,7 +65,9 @@ export function createDiagramHost(options: DiagramHostOptions): HTMLElement {
     control("View Source", "Toggle Mermaid source", toggleSource),
     control("Copy Source", "Copy Mermaid source", () => copy(source, "Mermaid copied.")),
   );
-  const waiting = el("p", { className: "diagram-waiting", role: "status" }, "Drawing the diagram…");
+  // A chat that is opened would have it read out for each of its diagrams.
+  const role = large ? "status" : null;
+  const waiting = el("p", { className: "diagram-waiting", role }, "Drawing the diagram…");
   viewport.append(canvas.element, errorPanel, waiting);
 
   const status = el("p", { className: "diagram-status", role: "status" });

@@ -2,7 +2,7 @@
 const WAIT_MS = 50;
 
 /** Makes one call of many in quick succession, a moment after the first. */
-export function gathered(run: () => void): () => void {
+export function gathered(run: () => void, waitMs = WAIT_MS): () => void {
   let isWaiting = false;
   return () => {
     if (isWaiting) return;
@@ -10,6 +10,6 @@ export function gathered(run: () => void): () => void {
     setTimeout(() => {
       isWaiting = false;
       run();
-    }, WAIT_MS);
+    }, waitMs);
   };
 }
