@@ -9,7 +9,12 @@ export interface GitSafeguardReview {
 }
 
 export type GitSkipReason =
-  "unsafe-path" | "too-large" | "secret-safeguard" | "git-failed" | "changed-since-review";
+  | "unsafe-path"
+  | "too-large"
+  | "secret-safeguard"
+  | "left-out"
+  | "git-failed"
+  | "changed-since-review";
 
 export interface GitSkippedPath {
   path: string;

@@ -1,3 +1,4 @@
+import type { CommandResult } from "../../base/run-command";
 import { PATH_LIST_BYTES } from "./file-inspection";
 import { isComplete, listedPaths, type Repository } from "./repository";
 
@@ -11,9 +12,11 @@ const SHOWN_PROGRAM = 200;
 
 export type IndexVerb = "stage" | "unstage";
 
-/** A file that git knows nothing of is in neither, as one that was there only for a moment. */
+/** A file that git knows nothing of is in none, as one that was there only for a moment. */
 interface IndexChange {
   done: string[];
+  /** By git itself, as outside of a sparse checkout. It stages the others. */
+  leftOut: string[];
   failed: string[];
 }
 
@@ -37,17 +40,35 @@ export async function changeIndex(
   files: readonly string[],
 ): Promise<IndexChange> {
   const commands = await commandsFor(repository, verb, files);
-  if (!commands) return { done: [], failed: [...files] };
-  const change: IndexChange = { done: [], failed: [] };
+  const change: IndexChange = { done: [], leftOut: [], failed: [] };
+  if (!commands) return { ...change, failed: [...files] };
   for (const [command, paths] of commands) {
     if (paths.length === 0) continue;
     const args = [...command, "--", ...paths];
     const options = { maxBytes: OUTPUT_BYTES, withFilters: verb === "stage" };
-    const isDone =
-      change.failed.length === 0 && isComplete(await repository.changeIndex(args, options));
-    change[isDone ? "done" : "failed"].push(...paths);
+    const result = await repository.changeIndex(args, options);
+    const leftOut = isComplete(result) ? [] : await pathsLeftOut(repository, verb, result, paths);
+    if (leftOut) {
+      change.leftOut.push(...leftOut);
+      change.done.push(...paths.filter((path) => !leftOut.includes(path)));
+    } else change.failed.push(...paths);
   }
   return change;
+}
+
+/**
+ * Nothing when git has failed as a whole, which it tells by another code. Its words for what it has
+ * left out depend on its version and the user's language, so the files are looked at.
+ */
+async function pathsLeftOut(
+  repository: Repository,
+  verb: IndexVerb,
+  { code, stopped }: CommandResult,
+  paths: readonly string[],
+): Promise<string[] | undefined> {
+  if (verb === "unstage" || code !== 1 || stopped) return undefined;
+  const args = ["ls-files", "-z", "--modified", "--others", "--", ...paths];
+  return listedPaths(await repository.read(args, { maxBytes: PATH_LIST_BYTES }));
 }
 
 /** Nothing when git can't tell which of the files it knows. */
@@ -78,21 +99,22 @@ export async function changeIndexInChunks(
   verb: IndexVerb,
   files: readonly string[],
 ): Promise<IndexChange> {
-  const done: string[] = [];
+  const all: IndexChange = { done: [], leftOut: [], failed: [] };
   let at = 0;
-  while (at < files.length) {
+  while (at < files.length && all.failed.length === 0) {
     const chunk = files.slice(at, endOfChunk(files, at));
     at += chunk.length;
     const change = await changeAgainIfFailed(repository, verb, chunk).catch(() => ({
       done: [],
+      leftOut: [],
       failed: chunk,
     }));
-    done.push(...change.done);
-    if (change.failed.length > 0) {
-      return { done, failed: [...change.failed, ...files.slice(at)] };
-    }
+    all.done.push(...change.done);
+    all.leftOut.push(...change.leftOut);
+    all.failed.push(...change.failed);
   }
-  return { done, failed: [] };
+  all.failed.push(...files.slice(at));
+  return all;
 }
 
 function endOfChunk(files: readonly string[], start: number): number {
@@ -114,5 +136,9 @@ async function changeAgainIfFailed(
   const first = await changeIndex(repository, verb, files);
   if (first.failed.length === 0) return first;
   const second = await changeIndex(repository, verb, first.failed);
-  return { done: [...first.done, ...second.done], failed: second.failed };
+  return {
+    done: [...first.done, ...second.done],
+    leftOut: [...first.leftOut, ...second.leftOut],
+    failed: second.failed,
+  };
 }

@@ -61,7 +61,9 @@ export function createReviewedStaging(
         } else keys.set(path, findingKeys(findingsOf(path, file)));
       }
 
-      const { done, failed } = await changeIndexInChunks(repository, "stage", [...keys.keys()]);
+      const change = await changeIndexInChunks(repository, "stage", [...keys.keys()]);
+      const { done, leftOut, failed } = change;
+      skipped.push(...leftOut.map((path) => ({ path, reason: "left-out" as const })));
       skipped.push(...failed.map((path) => ({ path, reason: "git-failed" as const })));
       const staged: string[] = [];
       // Files of a stopped run count too: git may have been done by then.

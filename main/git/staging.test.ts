@@ -108,6 +108,24 @@ test("stages the commit that a submodule stands at, and no repository that is no
   expect(project.git("diff", "--name-only")).toBe("");
 });
 
+test("stages the rest where git leaves out what lies outside of a sparse checkout", async () => {
+  const project = gitProject();
+  project.commit({ "in/a.txt": "1", "out/a.txt": "1" });
+  project.git("sparse-checkout", "set", "in");
+  project.write({ "in/a.txt": "2", "in/new.txt": "2", "out/a.txt": "2", "out/new.txt": "2" });
+  const { mutate } = stagingOf(project);
+  expect(await mutate("stage-all")).toEqual({
+    status: "partial",
+    message: "Staged 2 changes. 2 changes not staged.",
+    done: 2,
+    skipped: [
+      { path: "out/a.txt", reason: "left-out" },
+      { path: "out/new.txt", reason: "left-out" },
+    ],
+  });
+  expect(project.staged()).toEqual(["in/a.txt", "in/new.txt"]);
+});
+
 test("stages what lies in an ignored folder, and a file in the place of a folder", async () => {
   const project = gitProject();
   const files = { "ignored/a.txt": "1", "ignored/b.txt": "1", "folder/a.txt": "1", file: "1" };

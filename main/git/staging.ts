@@ -88,6 +88,7 @@ export function createGitStaging(input: GitChangeInput) {
       looked += portion.free.length + portion.held.length;
       held.push(...portion.held);
       const change = await changeIndexInChunks(repository, verb, portion.free);
+      held.push(...change.leftOut.map((path) => ({ path, reason: "left-out" as const })));
       done += change.done.length;
       if (change.failed.length === 0) continue;
       // Whatever kept git from going on keeps it from the others too.

@@ -95,6 +95,8 @@ const SKIPPED_REASONS: Partial<Record<GitSkipReason, string>> = {
   "unsafe-path":
     "Not a plain file inside this project (for example a symbolic link, a path outside the project, or a file too large to check). Vantor does not stage it.",
   "too-large": "Too large for Secret Safeguard to look at. Stage and commit it in a terminal.",
+  "left-out":
+    "Git leaves this file out, as it does outside of a sparse checkout. Stage it in a terminal.",
   "git-failed": "Git did not stage this file. Check the repository state, then try again.",
 };
 
