@@ -99,6 +99,34 @@ test("a list of projects that can't be opened costs the projects, not the window
     .toBe("The action could not be completed.");
 });
 
+test("whoever turns to a window finds its own project, and what another one did to the list", async () => {
+  const home = makeHome({ "shop/a.txt": "", "lib/b.txt": "" });
+  const { page, pages } = await openWindow();
+  await openFirstProject(page, join(home, "shop"));
+  const known = pages();
+  await page.evaluate(() => vantor.app.newWindow());
+  const added = () => pages().find((each) => !known.includes(each));
+  await expect.poll(added).toBeDefined();
+  const other = added() as Page;
+  onTestFinished(() => other.close());
+
+  await other.click("#files-add-folder");
+  await chooseInFileDialog(other, join(home, "lib"));
+  await other.click("#tree >> text=lib", { button: "right" });
+  await other.click("role=menuitem[name='Mark as Primary']");
+  await expect.poll(async () => (await names(other))[0]).toBe("lib primary");
+  const focused = () =>
+    page.evaluate(async () => {
+      const { focusedRootId } = await vantor.agent.status();
+      return (await vantor.projects.list()).find(({ id }) => id === focusedRootId)?.name;
+    });
+  await expect.poll(focused).toBe("lib");
+
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => names(page)).toEqual(["lib primary", "shop root", "a.txt"]);
+  await expect.poll(focused).toBe("shop");
+});
+
 test("the last project leaves every panel when it is removed", async () => {
   const home = makeHome({ "app/main.ts": "" });
   const page = await openProject(join(home, "app"));

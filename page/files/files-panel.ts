@@ -250,15 +250,21 @@ export function mountFiles(hooks: FilesHooks, { startBlank }: FilesOptions) {
     return lost;
   }
 
-  async function refreshTree() {
+  /** Another window may have added or removed some, or made another one the first. */
+  async function followProjects() {
     const before = state.projects;
     const hadFocus = state.focusedId !== undefined;
     await readProjects();
     // A window that was opened blank stays so.
     if (hadFocus) focusFirst();
-    // Another window may have added or removed some.
     const isSame = JSON.stringify(before) === JSON.stringify(state.projects);
-    if (!isSame) hooks.onProjects(state.projects);
+    if (isSame) return;
+    hooks.onProjects(state.projects);
+    await showFocused();
+  }
+
+  async function refreshTree() {
+    await followProjects();
     const lost = await reload(listings.openFolders());
     const lostProject = lost.find(({ relativePath }) => relativePath === "");
     if (lostProject) throw lostProject.failure;
@@ -303,6 +309,8 @@ export function mountFiles(hooks: FilesHooks, { startBlank }: FilesOptions) {
     ready: attempt(refresh),
     refresh: () => attempt(refresh),
     refreshTree: () => attempt(refreshTree),
+    /** Nobody has asked for it: what was told last stays, and so does what is shown. */
+    followProjects: () => followProjects().catch(() => undefined),
     /** Somewhere else the user has chosen a project to work on. */
     async focusProject(id: string) {
       await refresh();

@@ -16,6 +16,7 @@ import { installDialogs } from "./wire-dialogs";
 import { wireEditor } from "./wire-editor";
 import {
   followFilesystem,
+  followOtherWindows,
   startsBlank,
   wireEstate,
   wireFiles,
@@ -87,6 +88,7 @@ export async function startPage(): Promise<void> {
   wireManageScope(panels);
   wireEstate(panels, workspace);
   followFilesystem(panels, workspace);
+  followOtherWindows(panels, workspace);
   await filesReady;
   if (!startsBlank()) void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();

@@ -102,3 +102,11 @@ export function followFilesystem(panels: Panels, workspace: Workspace): void {
     return shown;
   });
 }
+
+/** Windows share the projects, and the main process is with one of them at a time. */
+export function followOtherWindows(panels: Panels, workspace: Workspace): void {
+  window.addEventListener("focus", () => {
+    workspace.resumeFocus();
+    void panels.files?.followProjects();
+  });
+}

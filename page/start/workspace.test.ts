@@ -43,3 +43,33 @@ test("a terminal that is opened right after a project was chosen starts there", 
   void followFocus(Promise.reject(new Error("Unknown project")));
   expect(await chosenProjectId()).toBe("harbour");
 });
+
+test("a window stays with its project while the user works on another one in the next window", async () => {
+  // One for all windows, as in the main process.
+  let focusedRootId = "harbour";
+  const status = async () => ({ focusedRootId }) as AgentStatus;
+  vi.stubGlobal("vantor", {
+    agent: {
+      async focusGrant({ rootId }: { rootId: string }) {
+        await status();
+        focusedRootId = rootId;
+        return status();
+      },
+    },
+    projects: { noteEditor: status },
+  });
+  let isInFront = true;
+  vi.stubGlobal("window", { document: { hasFocus: () => isInFront } });
+  const { followFocus, resumeFocus, showDocument, chosenProjectId } = createWorkspace({});
+  await followFocus(status());
+
+  isInFront = false;
+  focusedRootId = "lighthouse";
+  showDocument(null);
+  expect(await chosenProjectId()).toBe("harbour");
+
+  isInFront = true;
+  resumeFocus();
+  showDocument(null);
+  expect([await chosenProjectId(), focusedRootId]).toEqual(["harbour", "harbour"]);
+});

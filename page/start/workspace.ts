@@ -13,6 +13,8 @@ type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
 export function createWorkspace(panels: Panels) {
   let focusedProjectId: string | null = null;
   let lastFocus: Promise<void> = Promise.resolve();
+  /** Until then the main process is with the project of the window that the user comes from. */
+  let resumed: Promise<unknown> = Promise.resolve();
   let projects: readonly ProjectSummary[] = [];
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
@@ -31,6 +33,14 @@ export function createWorkspace(panels: Panels) {
       () => undefined,
     );
     return lastFocus;
+  }
+
+  async function noteEditor(document: ProjectFileRef | null): Promise<AgentStatus> {
+    await resumed;
+    const status = await vantor.projects.noteEditor(document);
+    // Behind another window, the answer names the project of that one.
+    const isBehind = focusedProjectId !== null && !window.document.hasFocus();
+    return isBehind ? { ...status, focusedRootId: focusedProjectId } : status;
   }
 
   function applyResolved(projectId: string | null) {
@@ -91,6 +101,11 @@ export function createWorkspace(panels: Panels) {
     activeDocument: () => activeDocument,
     projectName: (id: string) => projects.find((project) => project.id === id)?.name,
     followFocus,
+    /** The user turns to this window, and may have chosen another project in the last one. */
+    resumeFocus() {
+      if (focusedProjectId === null) return;
+      resumed = vantor.agent.focusGrant({ rootId: focusedProjectId }).catch(() => undefined);
+    },
     showProjects,
     refreshOutline,
     scheduleGitRefresh,
@@ -99,7 +114,7 @@ export function createWorkspace(panels: Panels) {
       activeDocument = document;
       panels.files?.markActive();
       refreshOutline();
-      void followFocus(vantor.projects.noteEditor(document));
+      void followFocus(noteEditor(document));
     },
     /** Only the newest text of each document is told. */
     noteEdit(edit: DocumentEdit) {
