@@ -479,6 +479,8 @@ test("a window that has something to lose asks before it closes", async () => {
   expect(await window.mayClose()).toBe(false);
   await page.close({ runBeforeUnload: true });
   await page.waitForFunction(() => (globalThis as unknown as { asked: number }).asked === 2);
+  // Until that answer has come, closing again asks nothing.
+  expect(await window.mayClose()).toBe(false);
   expect(window.destroyed).toBe(false);
 
   await page.evaluate(() => Object.assign(globalThis, { mayGo: true }));
