@@ -100,7 +100,8 @@ function diskFault(error: NodeJS.ErrnoException): string | undefined {
   const faults: Partial<Record<string, string>> = DISK_FAULTS;
   const folder = userDataRoot();
   const codes = [error.code];
-  // Where the folders above are made as well, a disk that takes none looks like a missing folder.
+  // Made together with the folders above it, a folder that a full disk refuses is reported as missing
+  // (ENOENT). Made by itself, it fails with the disk's own code.
   for (const missing of [folder, join(folder, "browser")]) {
     try {
       mkdirSync(missing, PRIVATE_DIRECTORY_MODE);
