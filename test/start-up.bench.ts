@@ -48,8 +48,8 @@ async function measureVantor(home: string, withMemory = false): Promise<Sample> 
     session,
     `new Promise((done) => {
     const look = () => {
-      // What is typed below the start-up screen is lost.
-      if (!document.querySelector("#startup-screen")?.hidden) return requestAnimationFrame(look);
+      // What is typed before the start-up screen begins to fade is lost.
+      if (!document.querySelector("#startup-screen[data-state]")) return requestAnimationFrame(look);
       document.querySelector("#agent-prompt").focus();
       done();
     };
