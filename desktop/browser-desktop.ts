@@ -14,6 +14,7 @@ import type { AnswerRequest } from "./page-bridge";
 import { PAGE_ORIGIN } from "./page-files";
 import { watchPower } from "./power-events";
 import { createWebBrowser } from "./web-browser";
+import { placeBeside } from "./window-place";
 import type { FileQuestion } from "./window-ui";
 
 interface BrowserDesktopOptions {
@@ -30,9 +31,6 @@ interface BrowserDesktopOptions {
   onLastWindowClosed(): void;
   onBrowserGone(): void;
 }
-
-/** How far a new window stands below and beside the one in front. */
-const STEP = 32;
 
 const SCREEN_RETRY_MS = 5000;
 
@@ -213,17 +211,18 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
   }
 
   /** The browser would put it exactly over the other one, which then seems to be gone. */
-  async function besideFrontWindow({ width, height }: WindowOptions) {
-    const front = frontWindow();
-    if (!front) return undefined;
-    const { x, y } = await front.bounds();
-    const area = (await front.ui.workAreas()).find(
-      (each) => x >= each.x && x < each.x + each.width && y >= each.y && y < each.y + each.height,
+  async function besideFrontWindow(size: WindowOptions) {
+    const frontFirst = windows.toSorted(
+      (one, other) => Number(other.focused) - Number(one.focused),
     );
-    if (!area) return undefined;
-    const fits =
-      x + width <= area.x + area.width - STEP && y + height <= area.y + area.height - STEP;
-    return fits ? { x: x + STEP, y: y + STEP } : { x: area.x, y: area.y };
+    for (const { bounds, ui } of frontFirst) {
+      try {
+        return placeBeside(await bounds(), size, await ui.workAreas());
+      } catch {
+        // It is closing: the next one knows as well.
+      }
+    }
+    return undefined;
   }
 
   const browserWindow = (window: DesktopWindow | undefined) =>

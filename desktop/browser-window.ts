@@ -8,15 +8,12 @@ import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL, type PageFile } from "./page-files";
 import { PREVIEW_REQUESTS } from "./preview-address";
 import type { WebBrowser } from "./web-browser";
-import { createWindowPlace } from "./window-place";
+import { createWindowPlace, firstPlaceIn, hasRoom, TITLE_BAR_HEIGHT } from "./window-place";
 import { createWindowUi, type WindowUi } from "./window-ui";
 import { createWindowViews, type WindowViews } from "./window-views";
 
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
-
-/** As high as most systems draw it. */
-const TITLE_BAR_HEIGHT = 40;
 
 interface BrowserWindowInput {
   connection: BrowserConnection;
@@ -275,7 +272,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     const placed = place
       .put({ ...options, ...options.position })
       .then(async () => {
-        const isWanted = input.isFirst && (place.wasMaximised() || (await isTooLarge()));
+        const isWanted = (input.isFirst && place.wasMaximised()) || (await isTooLarge());
         if (isWanted) await place.maximise();
       })
       // Remembered bounds may be impossible. The window then stays as the browser opened it.
@@ -311,8 +308,12 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     wasDropped: bridge.wasLocated,
     send: bridge.send,
     show,
-    resize: ({ width, height }, { x, y }) =>
-      void place.put({ width, height, x, y }).catch(() => undefined),
+    async moveInto(area, size) {
+      const corner = firstPlaceIn(area);
+      await place.put({ ...size, ...corner });
+      const isTooSmall = !input.headless && !hasRoom(size, corner, area);
+      if (place.wasMaximised() || isTooSmall) await place.maximise();
+    },
     close,
     mayClose,
     onBoundsChanged: (listener) => void listeners.bounds.push(listener),

@@ -28,7 +28,8 @@ export interface DesktopWindow {
   send(channel: string, payload?: unknown): Promise<void>;
   /** Brings it to the front, also when it was minimised. */
   show(): Promise<void>;
-  resize(size: { width: number; height: number }, position: { x: number; y: number }): void;
+  /** To a display's work area, where it is maximised if it was before or has no room otherwise. */
+  moveInto(area: WindowBounds, size: { width: number; height: number }): Promise<void>;
   /** Closes without asking the page. */
   close(): Promise<void>;
   /**

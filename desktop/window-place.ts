@@ -9,6 +9,32 @@ import type { BrowserSession } from "./browser-connection";
 /** The browser tells of no move, so the bounds are looked at now and then. */
 const INTERVAL_MS = 500;
 
+/** As high as most systems draw it. A place names the page's corner: the title bar lies above it. */
+export const TITLE_BAR_HEIGHT = 40;
+
+/** How far a new window stands below and beside the one in front. */
+const STEP = 32;
+
+type Size = Pick<WindowBounds, "width" | "height">;
+type Corner = Pick<WindowBounds, "x" | "y">;
+
+/** As far up and left as a window can stand with all of its frame. */
+export const firstPlaceIn = ({ x, y }: Corner): Corner => ({ x, y: y + TITLE_BAR_HEIGHT });
+
+export const hasRoom = ({ width, height }: Size, { x, y }: Corner, area: WindowBounds) =>
+  x + width <= area.x + area.width && y + height <= area.y + area.height;
+
+/** Where a further window is seen whole on the display of the one in front. Nothing if it can't be. */
+export function placeBeside(front: Corner, size: Size, areas: WindowBounds[]): Corner | undefined {
+  const { x, y } = front;
+  const area = areas.find(
+    (each) => x >= each.x && x < each.x + each.width && y >= each.y && y < each.y + each.height,
+  );
+  if (!area) return undefined;
+  const places = [{ x: x + STEP, y: y + STEP }, firstPlaceIn(area)];
+  return places.find((place) => hasRoom(size, place, area));
+}
+
 interface WindowPlaceInput {
   browser: BrowserSession;
   targetId: string;

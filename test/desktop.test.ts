@@ -253,6 +253,13 @@ test("windows that open together don't take each other's page", async () => {
   await expect.poll(() => desktop.windows()).toEqual([window]);
 });
 
+test("a window opens also while the one in front is closing", async () => {
+  const gone = new Error("The window is gone");
+  vi.spyOn(window as BrowserWindow, "bounds").mockRejectedValueOnce(gone);
+  await (await desktop.openWindow(OPTIONS)).close();
+  await expect.poll(() => desktop.windows()).toEqual([window]);
+});
+
 test("a window opens also while the main process is busy with something else", async () => {
   const opened = desktop.openWindow({ ...OPTIONS, position: { x: 0, y: 0 } });
   // The browser has been asked for the window, and tells of all that happens to it at once.

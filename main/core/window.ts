@@ -36,9 +36,13 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
     ...(restored && { position: { x: restored.x, y: restored.y } }),
     ...(blank && { query: { [BLANK_WINDOW_QUERY_KEY]: BLANK_WINDOW_QUERY_VALUE } }),
   });
-  if (restored && !boundsOnVisibleDisplay(restored, await desktop.workAreas())) {
+  const areas = restored ? await desktop.workAreas() : [];
+  const [area] = areas;
+  if (restored && area && !boundsOnVisibleDisplay(restored, areas)) {
     // The display that it was on is gone.
-    window.resize({ width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT }, { x: 0, y: 0 });
+    await window
+      .moveInto(area, { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
+      .catch((error) => console.warn("The window could not be placed:", error));
   }
   keepBounds(window, services);
   providerSelection.broadcastProviderSnapshots();
