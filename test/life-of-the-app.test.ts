@@ -45,6 +45,11 @@ test("a first start on a full disk ends, and says why", async () => {
   await expect.poll(output).toBe(reason);
 });
 
+test("starts also with a temporary folder that is missing", async () => {
+  const app = await startApp({ env: { TMPDIR: join(temporaryFolder(), "missing") } });
+  await app.stop();
+});
+
 test("quits also while a disk does not answer", async () => {
   const home = temporaryFolder();
   const silent = join(home, "pipe-that-nobody-writes-to");
