@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { STYLE_NONCE } from "../common/style-nonce";
+import { WAS_UPDATED } from "../common/was-updated";
 
 /** A host that exists nowhere: its requests are answered here and never leave the machine. */
 export const PAGE_ORIGIN = "https://vantor.internal";
@@ -41,18 +42,22 @@ export async function answerPageFile(folder: string, address: string): Promise<P
     // The address parser has resolved every "..", so the name can't leave the folder.
     const name = pathname === "/" ? "index.html" : decodeURIComponent(pathname.slice(1));
     if (name.includes("..")) throw new Error("Rejected path");
-    const bytes = await readFile(join(folder, name));
-    return {
-      responseCode: 200,
-      responseHeaders: [
-        { name: "content-type", value: CONTENT_TYPES[extname(name)] ?? "application/octet-stream" },
-        { name: "content-security-policy", value: POLICY },
-        { name: "x-content-type-options", value: "nosniff" },
-        { name: "cache-control", value: "no-store" },
-      ],
-      body: bytes.toString("base64"),
-    };
-  } catch {
-    return { responseCode: 404 };
+    return found(extname(name), await readFile(join(folder, name)));
+  } catch (error) {
+    const isGone = (error as NodeJS.ErrnoException).code === "ENOENT" && pathname.endsWith(".js");
+    if (!isGone) return { responseCode: 404 };
+    // Whoever loads this part fails with these words, not with the browser's.
+    return found(".js", Buffer.from(`throw new Error(${JSON.stringify(WAS_UPDATED)});`));
   }
 }
+
+const found = (ending: string, bytes: Buffer): PageFile => ({
+  responseCode: 200,
+  responseHeaders: [
+    { name: "content-type", value: CONTENT_TYPES[ending] ?? "application/octet-stream" },
+    { name: "content-security-policy", value: POLICY },
+    { name: "x-content-type-options", value: "nosniff" },
+    { name: "cache-control", value: "no-store" },
+  ],
+  body: bytes.toString("base64"),
+});

@@ -34,9 +34,7 @@ export function languageFor(name: string): LanguageDescription | null {
 
 /** For a file that is about to be opened: its text and its colours are there at once then. */
 export async function prepareLanguage(name: string): Promise<void> {
-  await languageFor(name)
-    ?.load()
-    .catch(() => undefined);
+  await languageFor(name)?.load();
 }
 
 /** What an editor knows of the file's language. A text that came first is coloured afterwards. */

@@ -55,12 +55,15 @@ export function createOpenCommands(area: EditorArea) {
       area.focus();
       return true;
     }
+    const language = prepareLanguage(identity.name);
     const [opened] = await Promise.all([
       vantor.documents.open({ rootId, relativePath }),
-      prepareLanguage(identity.name),
+      language.catch(() => undefined),
     ]);
     const isShown = isAwaited();
     openLoaded(identity, opened, isShown);
+    // The text is there, but without its colours.
+    if (isShown) await area.run(() => language);
     return isShown;
   }
 

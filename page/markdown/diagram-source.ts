@@ -1,3 +1,5 @@
+import { WAS_UPDATED } from "../../common/was-updated";
+
 /** The longest source that is drawn without being asked for. Longer ones get no tab either. */
 export const DIAGRAM_SOURCE_LIMIT = 200_000;
 const DIAGRAM_NODE_LIMIT = 300;
@@ -112,6 +114,7 @@ export function diagramFileSlug(title: string): string {
 
 /** Tells a failure of the renderer in words that help with the source. */
 export function friendlyDiagramError(message: string): string {
+  if (message.includes(WAS_UPDATED)) return WAS_UPDATED;
   if (message.trim() === "") return "Check the Mermaid source and try again.";
   const [, line] = /line\s+(\d+)/i.exec(message) ?? [];
   return line === undefined

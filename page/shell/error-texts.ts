@@ -2,6 +2,7 @@ import { DISK_SILENT } from "../../common/disk-faults";
 import { DOCUMENT_REFUSALS, type DocumentRefusal } from "../../common/documents";
 import { IN_OTHER_SCOPE } from "../../common/scope";
 import { looksLikeSecret } from "../../common/secrets/looks-like-secret";
+import { WAS_UPDATED } from "../../common/was-updated";
 import { DISK_TEXTS } from "./user-text";
 
 const FILE_GONE = "This file was deleted or moved on disk.";
@@ -29,6 +30,7 @@ const USER_TEXTS = new Map<string, string>([
   ["Rejected path", ITEM_UNAVAILABLE],
   ["Rejected files list", ITEM_UNAVAILABLE],
   ["Rejected document", ITEM_UNAVAILABLE],
+  [WAS_UPDATED, WAS_UPDATED],
   ...[...Object.values(IN_OTHER_SCOPE), ...DISK_TEXTS.values(), DISK_SILENT].map(
     (text) => [text, text] as const,
   ),
