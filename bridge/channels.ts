@@ -42,6 +42,8 @@ export const AGENT_EVENT_CHANNEL = "vantor:agent:event";
 export const APP_QUIT_CHANNEL = "vantor:app:quit";
 export const APP_NEW_WINDOW_CHANNEL = "vantor:app:newWindow";
 export const APP_OPEN_EXTERNAL_CHANNEL = "vantor:app:openExternal";
+export const APP_KEEP_UNSAVED_CHANNEL = "vantor:app:keepUnsaved";
+export const APP_UNSAVED_BEFORE_CRASH_CHANNEL = "vantor:app:unsavedBeforeCrash";
 
 export const APPEARANCE_GET_CHANNEL = "vantor:appearance:get";
 export const APPEARANCE_PATCH_CHANNEL = "vantor:appearance:patch";

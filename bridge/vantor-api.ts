@@ -32,6 +32,8 @@ const namespaces = {
     quit: ask(channels.APP_QUIT_CHANNEL),
     newWindow: ask(channels.APP_NEW_WINDOW_CHANNEL),
     openExternal: send(channels.APP_OPEN_EXTERNAL_CHANNEL),
+    keepUnsaved: send(channels.APP_KEEP_UNSAVED_CHANNEL),
+    unsavedBeforeCrash: ask(channels.APP_UNSAVED_BEFORE_CRASH_CHANNEL),
   },
   clipboard: {
     readText: ask(channels.CLIPBOARD_READ_TEXT_CHANNEL),

@@ -15,6 +15,9 @@ import { createWindowViews, type WindowViews } from "./window-views";
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
 
+/** Where the system ended it for want of memory, there may be some again by then. */
+const CRASH_PAUSE_MS = 3000;
+
 interface BrowserWindowInput {
   connection: BrowserConnection;
   session: BrowserSession;
@@ -91,6 +94,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     focused: false,
     /** The page has loaded since it was last opened. */
     hasLoaded: false,
+    /** The page has crashed, and none has loaded since. */
+    hasCrashed: false,
+    followsCrash: false,
     /** The page agreed to go, or is not asked. */
     free: false,
     /** Vantor itself opens the page. Whoever else leads there would throw away what is in it. */
@@ -162,15 +168,18 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   session.on("Inspector.targetCrashed", () => {
     console.error("The window's page crashed.");
-    // A page that crashes while it loads would do so for ever: there the browser's own page stays.
-    if (state.hasLoaded) void openPage().catch(() => undefined);
+    state.hasCrashed = true;
+    // One that crashes while it loads might do so for ever, so it is left alone for a while.
+    const pauseMs = state.hasLoaded ? 0 : CRASH_PAUSE_MS;
     state.hasLoaded = false;
+    setTimeout(() => void openPage().catch(() => undefined), pauseMs);
   });
   const loaded = new Promise<void>((resolve, reject) => {
     session.on("Page.loadEventFired", () => {
       // An error page loads too.
       if (frameUrls.get(targetId) !== url) return;
       state.hasLoaded = true;
+      state.hasCrashed = false;
       resolve();
     });
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -187,6 +196,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   }
 
   function newPage() {
+    state.followsCrash = state.hasCrashed;
     if (state.pageId > 0) for (const listener of listeners.pageDestroyed) listener();
     lastPageId += 1;
     state.pageId = lastPageId;
@@ -304,6 +314,9 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     },
     get focused() {
       return state.focused;
+    },
+    get followsCrash() {
+      return state.followsCrash;
     },
     wasDropped: bridge.wasLocated,
     send: bridge.send,

@@ -18,6 +18,8 @@ export interface DesktopWindow {
   /** Of the page that the window shows now. */
   readonly pageId: number;
   readonly destroyed: boolean;
+  /** That page took the place of one that had crashed. */
+  readonly followsCrash: boolean;
   readonly focused: boolean;
   /** True for the path of a file that the user has dropped on this window. */
   wasDropped(path: string): boolean;

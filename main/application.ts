@@ -8,6 +8,7 @@ import { registerBrowserRequests } from "./browser/requests";
 import { registerAboutRequests } from "./core/about-requests";
 import { registerCoreRequests } from "./core/core-requests";
 import { registerPlatformRequests } from "./core/platform-requests";
+import { registerUnsavedRequests } from "./core/unsaved-requests";
 import { openWindow, registerWindowRequests } from "./core/window";
 import { registerGitRequests } from "./git/requests";
 import { registerIntelRequests } from "./intel/requests";
@@ -32,6 +33,7 @@ export function createApplication(desktop: Desktop) {
   registerCoreRequests(services, probeCodexExecutable);
   registerWindowRequests(services);
   registerPlatformRequests(services);
+  registerUnsavedRequests();
   registerProjectRequests(services);
   registerSecurityRequests(services);
   registerAccountRequests(services);

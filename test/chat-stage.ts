@@ -26,7 +26,7 @@ const MOUNT = `
     }),
     projectName: () => "app",
     showPlanDocument: tell("plan"), onModel: tell("model"), onEffort: tell("effort"),
-    onTurnSettled: tell("settled"), openSettings: tell("settings"), revealComposer: tell("reveal"),
+    onTurnSettled: tell("settled"), onUnsavedChange: () => {}, openSettings: tell("settings"), revealComposer: tell("reveal"),
   });
 `;
 

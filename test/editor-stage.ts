@@ -24,7 +24,7 @@ const MOUNT = `
     onActiveChange: () => undefined,
     onLastClosed: () => { document.body.dataset.lastClosed = ""; },
     onFocus: () => undefined,
-    onSaved: () => undefined, onSavedAs: () => undefined,
+    onSaved: () => undefined, onSavedAs: () => undefined, onUnsavedChange: () => undefined,
     onEditorPreference: (patch) => editor.applyEditorSettings(patch),
     onDocumentEdit: ({ text }) => { document.body.dataset.told = text; },
     beforeLanguageRequest: async () => undefined,

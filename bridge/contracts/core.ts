@@ -7,6 +7,10 @@ export interface CoreRequests {
   "vantor:app:quit": () => void;
   "vantor:app:newWindow": () => void;
   "vantor:app:openExternal": (url: string) => void;
+  /** All that the page has unsaved, by names of its own. Null stands for a text that has not changed. */
+  "vantor:app:keepUnsaved": (texts: Record<string, string | null>) => void;
+  /** What the window's last page had unsaved when it crashed; null when it did not crash. */
+  "vantor:app:unsavedBeforeCrash": () => Record<string, string> | null;
   /** Opens one of the maker's pages; none for an id that stands for no page. */
   "vantor:about:open": (link: string) => void;
   "vantor:settings:get": () => StoredSettings;

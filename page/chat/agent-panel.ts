@@ -1,3 +1,4 @@
+import { AGENT_MODES } from "../../common/agent-status";
 import type { KnowledgeSummary } from "../../common/knowledge";
 import type { ProjectFileRef, ProjectSummary } from "../../common/projects";
 import { absoluteFileMention, composerFileMention } from "../../common/user-display";
@@ -42,6 +43,8 @@ interface AgentPanelHooks {
   showPlanDocument(name: string, markdown: string): unknown;
   onModel(id: string): void;
   onEffort(id: string): void;
+  /** The half-typed message may be another one. */
+  onUnsavedChange(): void;
   /** An agent may have changed files. */
   onTurnSettled(): void;
   openSettings(section: "mcp" | "security" | "account"): void;
@@ -92,6 +95,7 @@ export function mountAgent(hooks: AgentPanelHooks) {
     // A key that comes before the next frame must not find a text that has gone out, nor replace one
     // that has come back.
     composer.showDraft();
+    hooks.onUnsavedChange();
     // Out of sight nothing is drawn, but agents get their answers all the same.
     queueMicrotask(() => answers.check());
   }
@@ -274,7 +278,7 @@ export function mountAgent(hooks: AgentPanelHooks) {
       : composerFileMention(relativePath);
   }
 
-  void begin();
+  const begun = begin();
   void workspace.refresh();
   void readProviderName();
   redraw();
@@ -306,6 +310,19 @@ export function mountAgent(hooks: AgentPanelHooks) {
       panel.draft.trim() !== "" ||
       panel.attachments.length > 0 ||
       panel.chats.some(({ returned }) => returned.length > 0),
+    /** What a crash of the page would take away, and the mode that was chosen for it. */
+    unsentMessage: () => (panel.draft === "" ? {} : { message: panel.draft, mode: panel.mode }),
+    async bringBackMessage({ message = "", mode }: Readonly<Record<string, string>>) {
+      // The user may have gone on typing.
+      panel.draft = message + panel.draft;
+      redraw();
+      const chosen = AGENT_MODES.find((each) => each === mode);
+      // The chat comes with the mode of its last message.
+      await begun;
+      if (!chosen || !panel.current) return;
+      panel.current.mode = chosen;
+      redraw();
+    },
     setModels: picker.setModels,
     setEfforts: picker.setEfforts,
     async insertFileMention(file: ProjectFileRef) {

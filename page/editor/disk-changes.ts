@@ -6,7 +6,13 @@ import { fileNameOf, isUntitled, sessionFromOpen } from "./document-session";
 import type { EditorArea } from "./editor-area";
 import { endFilePreview, reloadFilePreview, renewFilePreview } from "./file-preview";
 import { SAVED_STATUS_DISMISS_MS } from "./save-commands";
-import { type EditorTab, hasUnsavedText } from "./tab-list";
+import { type EditorTab, hasUnsavedText, type TabConflict } from "./tab-list";
+
+/** What it means for a tab that its file can't be read. */
+export function conflictOf(failure: unknown): TabConflict {
+  // Too large by now, or no text any more: it is still there.
+  return userText(failure) === "Rejected path" ? "missing" : "changed";
+}
 
 /** Keeps the open tabs in step with their files. */
 export function createDiskChanges(area: EditorArea) {
@@ -33,10 +39,7 @@ export function createDiskChanges(area: EditorArea) {
   }
 
   async function compare(tab: EditorTab) {
-    const opened = await read(tab).catch((failure: unknown) =>
-      // Too large by now, or no text any more: it is still there.
-      userText(failure) === "Rejected path" ? ("missing" as const) : ("changed" as const),
-    );
+    const opened = await read(tab).catch(conflictOf);
     if (typeof opened === "string") area.setConflict(tab, opened);
     else follow(tab, opened);
   }

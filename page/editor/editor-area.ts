@@ -49,6 +49,8 @@ export interface EditorHooks {
   /** A document has a file of its own now, which may be new. */
   onSavedAs(file: ProjectFileRef): void;
   onEditorPreference(patch: Partial<EditorPreferences>): void;
+  /** Other tabs are open, or another text is unsaved. */
+  onUnsavedChange(): void;
   /** Of project documents alone. */
   onDocumentEdit(edit: DocumentEdit): void;
   /** Settles when the language server can know what was typed last. */

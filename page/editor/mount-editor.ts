@@ -74,7 +74,10 @@ export function mountEditor(hooks: EditorHooks) {
       formatDocument: () => void languages.formatDocument(),
     },
     render,
-    onTyped: (change) => minimap.follow(change),
+    onTyped(change) {
+      minimap.follow(change);
+      hooks.onUnsavedChange();
+    },
   });
   const { tabs, panes } = area;
 
@@ -145,6 +148,7 @@ export function mountEditor(hooks: EditorHooks) {
     chrome.render();
     surface.render();
     if (findBar.isOpen()) area.editableTab ? findBar.sync() : findBar.hide();
+    hooks.onUnsavedChange();
   }
 
   function openFindBar(replace: boolean) {

@@ -50,4 +50,6 @@ export interface Panels {
   memorySettings?: Refreshing;
   memoryPage?: MemoryPage;
   memoryChrome?: Refreshing & { suspend(): void };
+  /** There when all that a crash may have taken away is back. */
+  crashCopy?: { noteChange(): void };
 }

@@ -4,6 +4,12 @@ import { userText } from "../shell/user-text";
 
 const FADE_MS = 180;
 
+/** Above all that the window shows. */
+export function showFailure(notice: HTMLElement): void {
+  notice.classList.add("startup-failure");
+  document.body.append(notice);
+}
+
 /**
  * The screen that covers the window until it is ready. It goes away once: faded when all went well,
  * at once when anything failed, also something that nobody expected.
@@ -43,9 +49,7 @@ export function guardStartup() {
       console.error(error);
       dismiss("failed");
       const title = "Vantor could not start completely";
-      const notice = createInlineNotice({ variant: "error", title, description: userText(error) });
-      notice.classList.add("startup-failure");
-      document.body.append(notice);
+      showFailure(createInlineNotice({ variant: "error", title, description: userText(error) }));
     },
   };
 }

@@ -7,6 +7,7 @@ import { createThemeShow } from "../shell/frame/theme";
 import { showTruncatedText } from "../shell/frame/truncated-text";
 import { paintIcons } from "../shell/icons";
 import { PANEL_REGIONS, requireRegion, WINDOW_REGIONS } from "../shell/page-regions";
+import { recoverFromCrash } from "./crash-recovery";
 import { createEditorPreferences } from "./editor-preferences";
 import type { Panels } from "./panels";
 import { wireAbout } from "./wire-about";
@@ -35,7 +36,7 @@ import { wireTerminal } from "./wire-terminal";
 import { createWorkspace } from "./workspace";
 
 /**
- * Builds the window, once. It waits five times and nowhere else: what runs between two waits runs
+ * Builds the window, once. It waits six times and nowhere else: what runs between two waits runs
  * without interruption, so a mount starts its requests and returns. The first region that lacks
  * something stops everything after it.
  *
@@ -90,6 +91,7 @@ export async function startPage(): Promise<void> {
   followFilesystem(panels, workspace);
   followOtherWindows(panels, workspace);
   await filesReady;
+  await recoverFromCrash(panels);
   if (!startsBlank()) void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();
 }

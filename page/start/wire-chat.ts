@@ -17,6 +17,7 @@ export function wireChat(panels: Panels, workspace: Workspace): void {
     },
     onModel: (id) => panels.providers?.storePick("model", id),
     onEffort: (id) => panels.providers?.storePick("effort", id),
+    onUnsavedChange: () => panels.crashCopy?.noteChange(),
     onTurnSettled: () => void workspace.refresh(),
     openSettings: (section) => panels.shell?.openSettings(section),
     revealComposer() {

@@ -19,6 +19,7 @@ export function wireEditor(
     onSavedAs: (file) =>
       void panels.files?.applyFilesystemSync({ changes: [{ kind: "rename", ...file }] }),
     onEditorPreference,
+    onUnsavedChange: () => panels.crashCopy?.noteChange(),
     onDocumentEdit: workspace.noteEdit,
     beforeLanguageRequest: workspace.tellPendingEdit,
   });
