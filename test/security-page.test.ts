@@ -300,6 +300,20 @@ test("protected patterns stay as typed until they are saved", async () => {
   await expect.poll(() => patterns.inputValue()).toBe("*.secret");
 });
 
+test("what another window has protected meanwhile stays so, until it is taken out here", async () => {
+  const { page, main } = await openSecurity("locked");
+  await page.getByRole("tab", { name: "Global Policy" }).click();
+  const patterns = page.getByLabel("Additional protected path patterns");
+  main.safeguard.patterns = ["*.there"];
+  await patterns.fill("*.here");
+  await page.getByText("Save patterns").click();
+  await expect.poll(() => patterns.inputValue()).toBe("*.here\n*.there");
+  expect(main.safeguard.patterns).toEqual(["*.here", "*.there"]);
+  await patterns.fill("*.here");
+  await page.getByText("Save patterns").click();
+  await expect.poll(() => main.safeguard.patterns).toEqual(["*.here"]);
+});
+
 test("a passphrase that was typed is gone when the keyring was unlocked elsewhere", async () => {
   const { page, main, push } = await openSecurity("locked");
   const passphrase = page.locator("[data-part=passphrase]");

@@ -114,9 +114,13 @@ export function mountPolicyTab(
     if (policy) paint(policy);
   }
 
+  /** What another window has saved since this one was painted stays protected. */
   async function savePatterns() {
     const text = patterns.value;
-    const answer = await security.savePatterns({ patterns: text });
+    const seen = `${patterns.defaultValue}\n${text}`.split("\n").map((line) => line.trim());
+    const { safeguard: stored } = await security.policy();
+    const others = stored.patterns.filter((pattern) => !seen.includes(pattern));
+    const answer = await security.savePatterns({ patterns: [text, ...others].join("\n") });
     if (answer.ok) patterns.defaultValue = text;
     return answer;
   }
