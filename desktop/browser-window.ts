@@ -180,6 +180,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       if (frameUrls.get(targetId) !== url) return;
       state.hasLoaded = true;
       state.hasCrashed = false;
+      // A page that nobody has touched yet would be closed without being asked.
+      if (state.followsCrash) {
+        session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      }
       resolve();
     });
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -228,8 +232,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       });
       return exceptionDetails !== undefined || result.value;
     } catch {
-      // A page that can't answer has nothing to lose any more.
-      return true;
+      // One that crashed while it was asking comes back with what it had to lose.
+      return !state.hasCrashed;
     } finally {
       clearTimeout(isAsking);
       closingAnswer = undefined;

@@ -24,7 +24,7 @@ export async function recoverFromCrash(panels: Panels): Promise<void> {
 
 function tellOfCrash() {
   const title = "The window has crashed";
-  const description = "Your tabs, unsaved texts and message are back.";
+  const description = "Your unsaved texts and message are back.";
   const notice = createInlineNotice({ variant: "warning", title, description }, () =>
     notice.remove(),
   );
