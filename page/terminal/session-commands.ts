@@ -81,7 +81,12 @@ export function createSessionCommands(state: PanelState, hooks: SessionHooks) {
 
   /** The keyboard is there at once: what is typed before the shell runs is meant for it. */
   async function openingNew(task: () => Promise<void>) {
-    const typed = el("textarea", { className: "visually-hidden", ariaLabel: "New terminal" });
+    const typed = el("textarea", {
+      className: "visually-hidden",
+      ariaLabel: "New terminal",
+      // Else the browser would write down what is typed, which may be a password.
+      autocomplete: "off",
+    });
     try {
       await opening(() => {
         parts.host.append(typed);
