@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { createLimitedQueue, type SerialQueue } from "../base/serial-queue";
 import type { BrowserSession } from "./browser-connection";
 import type { EmbeddedView, PreviewOptions, ViewEvent, ViewResponse } from "./embedded-views";
 import type { FrameReport } from "./frame-reports";
@@ -10,6 +11,8 @@ import { fromFrameAddress, previewIdIn, toFrameAddress, toFrameResponse } from "
 import { createViewEvents } from "./view-events";
 
 const PART_BYTES = 2 * 1024 * 1024;
+/** While the browser takes one, the next is read and written. More would only hold up others. */
+const ANSWERS_AT_ONCE = 2;
 
 interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
@@ -28,6 +31,8 @@ interface Preview extends PreviewOptions {
   frameId?: string;
   /** Its own process and those of frames within it, the outer ones first. */
   frames: GuardedFrame[];
+  /** For what its document asks for. */
+  inTurn: SerialQueue;
   pdf: PdfViewer | undefined;
   emit(event: ViewEvent): void;
   /** Nothing stands behind the address that is being loaded. */
@@ -44,12 +49,33 @@ export function createPreviewFrames(
   const previewWith = ({ outerId }: GuardedFrame) =>
     [...previews.values()].find(({ frameId }) => frameId === outerId);
 
+  /**
+   * Many large pictures at once would fill the memory, and all else that the browser is told would wait
+   * for them. A further document doesn't wait for what the one before has asked for.
+   */
+  async function answerInTurn(
+    session: BrowserSession,
+    preview: Preview,
+    paused: Protocol.Fetch.RequestPausedEvent,
+  ) {
+    if (paused.resourceType === "Document") return answer(session, preview, paused);
+    await preview.inTurn(async () => {
+      if (previews.has(preview.id)) await answer(session, preview, paused);
+    });
+  }
+
   async function create(options: PreviewOptions): Promise<EmbeddedView> {
     const { id, shows } = options;
     const { emit, on } = createViewEvents();
     const pdf =
       shows === "pdf" ? createPdfViewer((url) => emit({ kind: "blocked", url })) : undefined;
-    const preview: Preview = { ...options, frames: [], pdf, emit };
+    const preview: Preview = {
+      ...options,
+      frames: [],
+      inTurn: createLimitedQueue(ANSWERS_AT_ONCE),
+      pdf,
+      emit,
+    };
     previews.set(id, preview);
     await call("addFrame", id, markupOf(shows));
 
@@ -129,7 +155,7 @@ export function createPreviewFrames(
       const { session } = frame;
       session.on("Inspector.targetCrashed", () => preview.emit({ kind: "crashed" }));
       session.tell("Inspector.enable");
-      session.on("Fetch.requestPaused", (paused) => void answer(session, preview, paused));
+      session.on("Fetch.requestPaused", (paused) => void answerInTurn(session, preview, paused));
       session.tell("Fetch.enable", { patterns: [{ urlPattern: "http*" }] });
     },
     detached(frame) {
@@ -173,7 +199,7 @@ async function answer(
   if (!found) return refuse();
   const { status, headers, body } = toFrameResponse(preview.id, request.url, firstPart(found));
   const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
-  session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
+  await session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
 }
 
 /**
