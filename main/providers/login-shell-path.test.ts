@@ -14,6 +14,8 @@ function shellThat(script: string) {
 
 test.each([
   ["greets the user first", 'echo Hello; eval "$2"', "/one:/two:/bin"],
+  ["becomes tmux, but in tmux", '[ "$TMUX" ] || exec echo Hello; eval "$2"', "/one:/two:/bin"],
+  ["knows less in tmux", '[ "$TMUX" ] && PATH=/bin; eval "$2"', "/one:/two:/bin"],
   ["prints no path", "echo Hello", undefined],
   ["fails", 'eval "$2"; exit 1', undefined],
 ])("the search path of a shell that %s", async (_, script, path) => {

@@ -8,6 +8,8 @@ import { withoutRelativeFolders } from "../../base/executables";
 const SHELL_LIMIT_MS = 3000;
 const KEPT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
+/** What tmux tells the shells in it. No server can be there, nor be started there. */
+const IN_TMUX = { TMUX: "/dev/null/tmux,0,0" };
 
 /**
  * The search path that the user's shell sets up, which an application started from the desktop does
@@ -20,10 +22,14 @@ export async function readLoginShellPath(
   if (process.platform === "win32" || !isAbsolute(shell)) return undefined;
   const path = basename(shell) === "fish" ? "(string join : $PATH)" : '"$PATH"';
   const script = `printf "__VANTOR_PATH__%s__END__" ${path}`;
-  try {
-    const output = await outputOfShell(shell, ["-ilc", script], env);
+  async function ask(shellEnv: NodeJS.ProcessEnv) {
+    const output = await outputOfShell(shell, ["-ilc", script], shellEnv);
     const [, value] = /__VANTOR_PATH__(.*?)__END__/s.exec(output) ?? [];
     return withoutRelativeFolders(value ?? "") || undefined;
+  }
+  try {
+    // A start-up file that ends in `exec tmux` leaves that out in tmux, but others leave out folders.
+    return (await ask(env)) ?? (env.TMUX ? undefined : await ask({ ...env, ...IN_TMUX }));
   } catch {
     return undefined;
   }
