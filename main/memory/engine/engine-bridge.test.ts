@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { installEngine } from "../../../test/fakes/quorle-engine";
 import { isRunning } from "../../../test/is-running";
@@ -96,6 +97,28 @@ test("an engine that dies says why, and the next request starts another one", as
   expect(await library("counts")).toMatchObject({ ok: true });
   expect(launches).toHaveLength(2);
   expect(readFileSync(log, "utf8")).toContain('{"id":1,"method":"capabilities","params":{}}\n');
+});
+
+test("who asks an engine that has just died gets an answer the second time", async () => {
+  // What it leaves behind holds its output open, so that its end is known 0.3 s late.
+  const { library } = startScript(
+    polite(`
+      if (params.operation !== "die") return say({ id, ok: true, result: process.pid });
+      const stdio = ["ignore", "inherit", "inherit"];
+      require("child_process").spawn("sleep", ["1"], { detached: true, stdio }).unref();
+      process.exit();`),
+  );
+  const before = await library("pid");
+  const dying = library("die");
+  const hasEnded = () => !isRunning(before.ok ? Number(before.result) : 0);
+  while (!hasEnded()) await wait(10);
+  await wait(50);
+  const first = await library("read");
+  expect(first.ok ? first : await library("read")).toMatchObject({ ok: true });
+  expect(await dying).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("exited: code 0"),
+  });
 });
 
 test("an old engine gets the methods that it knows", async () => {

@@ -82,9 +82,10 @@ export function createQuorleBridge(input: BridgeInput) {
         resolve(reply);
       }
       waiting.set(id, settle);
-      if (!engine?.send(JSON.stringify({ id, method, params }))) {
-        settle({ ok: false, error: "failed to write to bridge" });
-      }
+      if (engine?.send(JSON.stringify({ id, method, params }))) return;
+      // It no longer listens. All who wait are told when it has ended, and who asks then gets another.
+      if (engine) engine.stop();
+      else settle({ ok: false, error: "failed to write to bridge" });
     });
   }
 
