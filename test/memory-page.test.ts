@@ -67,14 +67,18 @@ test("keeps what is shown while nothing has changed, and the keyboard with it", 
   await close();
 });
 
-test("a restored document keeps the keyboard", async () => {
+test("says that it restores a document, which keeps the keyboard", async () => {
   let isThere = false;
+  let finish = () => {};
   const { page, close } = await openMemoryStage({
     answers: {
       ...answers,
       "vantor:memory:browse": () =>
         browsePage([isThere ? { ...gone, origin: "local", onDisk: true } : gone], "login"),
-      "vantor:memory:restore": () => {
+      "vantor:memory:restore": async () => {
+        await new Promise<void>((resolve) => {
+          finish = resolve;
+        });
         isThere = true;
         return { ok: true, message: "" };
       },
@@ -86,6 +90,8 @@ test("a restored document keeps the keyboard", async () => {
   await page.getByRole("dialog").getByRole("button", { name: "Restore" }).focus();
   await page.keyboard.press("Enter");
   await page.locator("#vantor-confirm-accept").click();
+  await page.getByText("Restoring…").waitFor();
+  finish();
   await page.getByRole("button", { name: "Archive memory" }).waitFor();
   expect(await title.evaluate((button) => button.matches(":focus"))).toBe(true);
   await close();

@@ -73,6 +73,8 @@ export function createDocumentActions({ setNote, reload, closeDocument }: Action
     if (!(await askConfirm(`Restore ${title} to the local workspace?`, "Restore"))) {
       return setNote("Restore canceled.");
     }
+    // An index run that is under way goes first, and can take long.
+    setNote("Restoring…");
     const { ok, message } = await vantor.memory.restore({ project, path, workspace });
     if (!ok) return setNote(userText(message) || "Restore failed.");
     closeDocument();
