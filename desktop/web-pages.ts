@@ -88,12 +88,12 @@ async function refuseWindow({ connection, session, targetId }: AttachedTab) {
 
 /** The tools leave their tab only when they have started. */
 async function untilWindowOpens({ connection, targetId }: AttachedTab) {
-  const limit = Date.now() + TOOLS_LIMIT_MS;
+  const limit = performance.now() + TOOLS_LIMIT_MS;
   for (;;) {
     try {
       return await connection.browser.send("Browser.getWindowForTarget", { targetId });
     } catch (error) {
-      if (Date.now() > limit) throw error;
+      if (performance.now() > limit) throw error;
       await wait(TOOLS_CHECK_MS);
     }
   }

@@ -261,6 +261,18 @@ test("marks what happens in other chats until the user has seen it", async () =>
   });
 });
 
+test("the list tells what an agent writes, also after the clock was set back", async () => {
+  const { page, rows, hear } = await openList();
+  await hear(b, "status", "Turn accepted");
+  await hear(b, "text", "First");
+  await expect.poll(rows).toContain("Repair the tests: First");
+  await page.evaluate((hourAgo) => {
+    Date.now = () => hourAgo;
+  }, Date.now() - 3_600_000);
+  await hear(b, "text", "Second");
+  await expect.poll(rows).toContain("Repair the tests: Second");
+});
+
 test("an approval that waits in another chat is marked as one", async () => {
   const { push, hear, marks } = await openList();
   await hear(b, "status", "Turn accepted");

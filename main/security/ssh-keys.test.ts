@@ -130,9 +130,11 @@ test("a key is gone after a lock and after ten minutes", async () => {
   expect(await locked.save()).toEqual({ ok: false, message: EXPIRED });
 
   const old = await attached();
-  vi.useFakeTimers({ now: Date.now() + 11 * 60_000, toFake: ["Date"] });
+  const later = performance.now() + 11 * 60_000;
+  // Whatever the system's clock says.
+  const clock = vi.spyOn(performance, "now").mockReturnValue(later);
   expect(await old.save()).toEqual({ ok: false, message: EXPIRED });
-  vi.useRealTimers();
+  clock.mockRestore();
 });
 
 test("holds no key that was picked while the keyring locked", async () => {

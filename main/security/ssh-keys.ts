@@ -124,7 +124,7 @@ export function createSshKeyStaging(lockEpoch: () => number) {
 
   function peek(id: string): StagedKey | undefined {
     if (staged?.id !== id) return undefined;
-    if (staged.lockEpoch !== lockEpoch() || Date.now() > staged.until) clear();
+    if (staged.lockEpoch !== lockEpoch() || performance.now() > staged.until) clear();
     return staged;
   }
 
@@ -132,7 +132,7 @@ export function createSshKeyStaging(lockEpoch: () => number) {
     stage(text: string, fileName: string, keyType: string): string {
       clear();
       const id = randomUUID();
-      const until = Date.now() + STAGED_FOR_MS;
+      const until = performance.now() + STAGED_FOR_MS;
       staged = { id, value: Buffer.from(text), fileName, keyType, lockEpoch: lockEpoch(), until };
       return id;
     },

@@ -122,12 +122,12 @@ export function mountChatList(panel: PanelState, hooks: ChatListHooks) {
     const fixed = [isCurrent, chat.title, names].join("\n");
     const shown = `${fixed}\n${chat.preview}`;
     if (row.shown === shown) return row.element;
-    const isSoon = runs(chat.course) && Date.now() - row.drawnAt < PREVIEW_MS;
+    const isSoon = runs(chat.course) && performance.now() - row.drawnAt < PREVIEW_MS;
     if (isSoon && row.shown.startsWith(`${fixed}\n`)) {
       if (nextDraw === undefined) nextDraw = setTimeout(drawAgain, PREVIEW_MS);
       return row.element;
     }
-    Object.assign(row, { shown, drawnAt: Date.now() });
+    Object.assign(row, { shown, drawnAt: performance.now() });
     hasNewRows = true;
     const title = chat.title || UNTITLED;
     const preview = visibleConversationPreview(chat.preview, title);

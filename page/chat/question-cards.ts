@@ -95,9 +95,9 @@ export function createQuestionCards({ renderIntro, sendAnswer }: QuestionHooks) 
   }
 
   function loader(output: HTMLElement) {
-    const since = loaderSince.get(output) ?? Date.now();
+    const since = loaderSince.get(output) ?? performance.now();
     loaderSince.set(output, since);
-    const wait = since + QUESTION_LOADER_DELAY_MS - Date.now();
+    const wait = since + QUESTION_LOADER_DELAY_MS - performance.now();
     const line = el(
       "p",
       { className: "question-loader", role: "status", hidden: wait > 0 },

@@ -23,7 +23,7 @@ export function createReportedFiles(resolve: ResolvePaths) {
   function known(path: string, rootId?: string): ReportedPathResolution | undefined {
     const stored = answers.get(keyOf(path, rootId));
     if (!stored) return undefined;
-    const age = Date.now() - stored.at;
+    const age = performance.now() - stored.at;
     return age < (stored.answer.status === "file" ? FILE_TTL_MS : OTHER_TTL_MS)
       ? stored.answer
       : undefined;
@@ -54,7 +54,7 @@ export function createReportedFiles(resolve: ResolvePaths) {
     const found = await resolve(paths, rootId || undefined).catch(() => []);
     for (const [index, path] of paths.entries()) {
       const key = keyOf(path, rootId);
-      answers.set(key, { answer: found[index] ?? INVALID, at: Date.now() });
+      answers.set(key, { answer: found[index] ?? INVALID, at: performance.now() });
       asked.delete(key);
     }
   }

@@ -27,7 +27,7 @@ export async function callBrokerSsh(
   let request = sshRequest(args);
   if (typeof request === "string") return refuse(request);
 
-  const deadline = Date.now() + POLL_WINDOW_MS;
+  const deadline = performance.now() + POLL_WINDOW_MS;
   for (;;) {
     const answer = await askBroker(ssh, request);
     if (!("reply" in answer)) {
@@ -35,7 +35,7 @@ export async function callBrokerSsh(
       return isUntouched ? refuse("Vantor could not be reached.") : perhapsStarted(request);
     }
     const jobId = unfinishedJob(answer.reply);
-    if (jobId === undefined || Date.now() > deadline) return present(answer.reply);
+    if (jobId === undefined || performance.now() > deadline) return present(answer.reply);
     await wait(POLL_PAUSE_MS);
     request = { op: "job_status", jobId };
   }

@@ -19,7 +19,7 @@ export interface ClaudeApiModel {
 
 /** The models that the key may use, the newest first. */
 export async function listModels(key: string, signal?: AbortSignal): Promise<ClaudeApiModel[]> {
-  const deadline = Date.now() + LIST_LIMIT_MS;
+  const deadline = performance.now() + LIST_LIMIT_MS;
   const models: ClaudeApiModel[] = [];
   let cursor: unknown;
   for (let page = 1; page <= PAGE_LIMIT; page += 1) {
@@ -29,7 +29,7 @@ export async function listModels(key: string, signal?: AbortSignal): Promise<Cla
       key,
       signal,
       texts: TEXTS,
-      timeoutMs: Math.max(1, deadline - Date.now()),
+      timeoutMs: Math.max(1, deadline - performance.now()),
     });
     const body = parsedJson(text);
     if (!isPlainObject(body) || !Array.isArray(body.data)) {
