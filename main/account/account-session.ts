@@ -131,7 +131,7 @@ export function createAccountSession(input: AccountSessionInput) {
     const { answer, begun } = refreshing;
     let limit: NodeJS.Timeout | undefined;
     const late = new Promise<void>((resolve) => {
-      limit = setTimeout(resolve, begun + limitMs - performance.now());
+      limit = setTimeout(resolve, Math.max(0, begun + limitMs - performance.now()));
     }).then(async () => {
       if (era !== mine) return settledStatus();
       isOffline = true;

@@ -61,7 +61,7 @@ export function createChangeBatch(
   /** One timer for the whole batch: bursts bring many thousands of changes. */
   function wait() {
     const check = () => (performance.now() < dueAt() ? wait() : inTurn(send).catch(console.warn));
-    timer = setTimeout(check, dueAt() - performance.now()).unref();
+    timer = setTimeout(check, Math.max(0, dueAt() - performance.now())).unref();
   }
 
   async function send() {
