@@ -82,7 +82,7 @@ Installed-Size: ${installedSize()}
 Maintainer: Vantor
 Section: devel
 Priority: optional
-Depends: git, xdg-utils, libstdc++6, ${BROWSERS.join(" | ")}
+Depends: git, xdg-utils, libatomic1, libstdc++6, ${BROWSERS.join(" | ")}
 Recommends: ripgrep
 Description: ${description}
 `,
