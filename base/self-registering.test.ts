@@ -20,8 +20,9 @@ test.skipIf(isWindows)("a program gets its arguments and descriptors as they are
   const [, output, , input, echo] = child.stdio as never as (NodeJS.ReadableStream &
     NodeJS.WritableStream)[];
   input?.end("over three");
-  expect(await text(echo as NodeJS.ReadableStream)).toBe("over three");
-  expect(await text(output as NodeJS.ReadableStream)).toBe(`${args.join("|")}|`);
+  // Once the program has ended, what nobody reads is dropped.
+  const outputs = [echo, output].map((stream) => text(stream as NodeJS.ReadableStream));
+  expect(await Promise.all(outputs)).toEqual(["over three", `${args.join("|")}|`]);
 });
 
 test.skipIf(isWindows)("no part of the environment is lost", async () => {
