@@ -201,6 +201,20 @@ test("a new chat works in the first project that is on show", async () => {
   expect(focusedRootId).toBe(rootId);
 });
 
+test("a folder of the turn's own project is no other project, though it is registered as one", async () => {
+  const asked: string[] = [];
+  const inputs: Partial<AgentHostInputs> = {
+    async authorizeProjectAccess({ projectPath, capability }) {
+      asked.push(`${capability} ${basename(projectPath)}`);
+      return true;
+    },
+  };
+  const { host, settled } = await openAgentHost({ inputs, projects: ["app", "app/api", "web"] });
+  await host.send({ mode: "execute", text: "Do it in api like in web" });
+  await settled();
+  expect(asked).toEqual(["read app", "write app", "read web"]);
+});
+
 test("an agent can't name a project in the user's place", async () => {
   const asked = new Set<string>();
   const authorizeProjectAccess = async ({ projectPath }: AccessQuestion) => {

@@ -1,3 +1,4 @@
+import { HOST_PATH_STYLE, isInsideRoot } from "../../../base/path-containment";
 import { wordsOfUser } from "../../../common/agent-answers";
 import { TURN_NOTICES } from "../../../common/agent-events";
 import type { AccessBlocker, AgentHostInputs } from "./agent-host-inputs";
@@ -73,7 +74,10 @@ export async function requestProjectAccess(
   return roots.filter((root) => root.execution || named.roots.includes(root));
 }
 
-/** The turn's own project and every visible one that can be found. */
+/**
+ * The turn's own project and every visible one that can be found. A folder of the own project may be
+ * registered as well: named as another project, it would be closed to the turn's writing.
+ */
 async function openWorkspaceRoots(
   { projects }: AgentHostInputs,
   execution: ExecutionProject,
@@ -89,7 +93,8 @@ async function openWorkspaceRoots(
       const path = await projects
         .resolveProjectPath({ rootId: id, relativePath: "" })
         .catch(() => undefined);
-      return path === undefined ? [] : [{ id, name: nameOf(id), path, execution: false }];
+      const isOther = path !== undefined && !isInsideRoot(execution.path, path, HOST_PATH_STYLE);
+      return isOther ? [{ id, name: nameOf(id), path, execution: false }] : [];
     }),
   );
   return [{ ...execution, name: nameOf(execution.id), execution: true }, ...found.flat()];
