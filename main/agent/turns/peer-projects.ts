@@ -20,8 +20,11 @@ export function referencedPeerRoots(text: string, roots: readonly WorkspaceRoot[
   const peers = roots.filter(({ execution }) => !execution);
   const selected = new Set(peers.filter(({ path }) => mentionsPath(text, path)));
   const ambiguous: string[] = [];
+  const ownNames = roots.filter(({ execution }) => execution).map(nameKey);
   for (const group of groupedByName(peers)) {
     const [first, ...others] = group;
+    // Two working trees of a repository often share their name: the turn's own one is meant.
+    if (ownNames.includes(nameKey(first))) continue;
     if (!mentionsRootName(text, spokenName(first))) continue;
     if (others.length === 0) selected.add(first);
     else if (!group.some((peer) => selected.has(peer))) ambiguous.push(first.name);
@@ -32,7 +35,7 @@ export function referencedPeerRoots(text: string, roots: readonly WorkspaceRoot[
 function groupedByName(peers: readonly WorkspaceRoot[]) {
   const groups = new Map<string, [WorkspaceRoot, ...WorkspaceRoot[]]>();
   for (const peer of peers) {
-    const key = spokenName(peer).toLocaleLowerCase();
+    const key = nameKey(peer);
     const group = groups.get(key);
     if (group) group.push(peer);
     else if (key !== "") groups.set(key, [peer]);
@@ -49,6 +52,8 @@ function spokenName({ name, path }: WorkspaceRoot): string {
   const folderName = basename(path);
   return bareName(name) === bareName(folderName) ? name.trim() : folderName;
 }
+
+const nameKey = (root: WorkspaceRoot) => spokenName(root).toLocaleLowerCase();
 
 const bareName = (name: string) => name.toLocaleLowerCase().replace(/[^\p{L}\p{N}]+/gu, "");
 

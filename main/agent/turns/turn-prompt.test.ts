@@ -14,6 +14,7 @@ const ROOTS = [
   root("api"),
   root("Web", "/home/me/web"),
   root("web", "/home/me/old/web"),
+  root("app", "/home/me/old/app"),
 ];
 
 test.each<[text: string, paths: string[], ambiguous?: string]>([
@@ -27,6 +28,7 @@ test.each<[text: string, paths: string[], ambiguous?: string]>([
   ["fix web", [], "Web"],
   ["fix web in /home/me/old/web.", ["/home/me/old/web"]],
   ["app is my own", []],
+  ["see /home/me/old/app", ["/home/me/old/app"]],
 ])('"%s" names %j', (text, paths, ambiguous) => {
   const named = referencedPeerRoots(text, ROOTS);
   expect(named.roots.map(({ path }) => path)).toEqual(paths);
