@@ -357,6 +357,7 @@ export const TASKS_CANCEL_CHANNEL = "vantor:tasks:cancel";
 export const TASKS_EVENT_CHANNEL = "vantor:tasks:event";
 
 export const TERMINAL_PROFILES_CHANNEL = "vantor:terminal:profiles";
+export const TERMINAL_IS_READ_OUT_CHANNEL = "vantor:terminal:isReadOut";
 export const TERMINAL_PREFERENCES_CHANNEL = "vantor:terminal:preferences";
 export const TERMINAL_SAVE_PREFERENCES_CHANNEL = "vantor:terminal:savePreferences";
 export const TERMINAL_REFRESH_CHANNEL = "vantor:terminal:refresh";

@@ -398,6 +398,7 @@ const namespaces = {
   },
   terminal: {
     profiles: ask(channels.TERMINAL_PROFILES_CHANNEL),
+    isReadOut: ask(channels.TERMINAL_IS_READ_OUT_CHANNEL),
     preferences: ask(channels.TERMINAL_PREFERENCES_CHANNEL),
     savePreferences: send(channels.TERMINAL_SAVE_PREFERENCES_CHANNEL),
     refresh: ask(channels.TERMINAL_REFRESH_CHANNEL),

@@ -13,6 +13,7 @@ import { createOsEncryption } from "./os-encryption";
 import type { AnswerRequest } from "./page-bridge";
 import { PAGE_ORIGIN } from "./page-files";
 import { watchPower } from "./power-events";
+import { isReadOut } from "./screen-reader";
 import { createWebBrowser } from "./web-browser";
 import { placeBeside } from "./window-place";
 import type { FileQuestion } from "./window-ui";
@@ -285,6 +286,7 @@ export function createBrowserDesktop(options: BrowserDesktopOptions): BrowserDes
         if (happened === event) listener();
       });
     },
+    isReadOut,
     encryption: createOsEncryption("Vantor"),
     async dispose() {
       ending = true;

@@ -136,6 +136,8 @@ export interface Desktop {
   trash(path: string): Promise<void>;
 
   onPower(event: PowerEvent, listener: () => void): void;
+  /** True while a screen reader runs, where the system tells. */
+  isReadOut(): Promise<boolean>;
   encryption: OsEncryption;
 
   /** Ends the browser and everything that the window layer started. */

@@ -1,6 +1,9 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
+import dbus from "@homebridge/dbus-native";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app";
@@ -260,3 +263,32 @@ test("output that asks for endless work leaves the window answering", async () =
   await page.keyboard.type("cat endless; clear; echo still he''re\n");
   await shows(page, /still here/);
 });
+
+test("what a terminal says is written down for a screen reader while one runs", async () => {
+  const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"]);
+  onTestFinished(() => void bus.kill());
+  const [address] = await once(createInterface(bus.stdout), "line");
+  const system = (dbus as unknown as SystemBus).createClient({ busAddress: address });
+  system.connection.on("error", () => undefined);
+  const status = { name: "org.a11y.Status", methods: {}, properties: { IsEnabled: "b" } };
+  system.exportInterface({ IsEnabled: true }, "/org/a11y/bus", status);
+  await new Promise((named) => system.requestName("org.a11y.Bus", 0, named));
+
+  const { page } = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: address } });
+  await showPanel(page);
+  await openTerminal(page);
+  const said = page.locator(".terminal-view [aria-live]");
+  await page.keyboard.type("echo he''llo ");
+  await page.keyboard.insertText("👍");
+  await page.keyboard.type(" ok\n");
+  await expect.poll(() => said.textContent()).toContain("hello 👍 ok\n");
+});
+
+/** Its types tell only of asking. */
+interface SystemBus {
+  createClient(options: { busAddress: string }): {
+    connection: NodeJS.EventEmitter;
+    exportInterface(what: object, path: string, description: object): void;
+    requestName(name: string, flags: number, named: (failure: unknown) => void): void;
+  };
+}

@@ -34,6 +34,8 @@ export interface TerminalRequests {
     agentPolicy: PolicyDecision;
   }) => TerminalProfileCatalog;
 
+  /** A screen reader runs. */
+  "vantor:terminal:isReadOut": () => boolean;
   "vantor:terminal:preferences": () => TerminalPreferences;
   "vantor:terminal:savePreferences": (patch: Partial<TerminalPreferences>) => TerminalPreferences;
 

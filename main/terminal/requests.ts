@@ -2,6 +2,7 @@ import {
   TERMINAL_CLOSE_CHANNEL,
   TERMINAL_DETAILS_CHANNEL,
   TERMINAL_DUPLICATE_CHANNEL,
+  TERMINAL_IS_READ_OUT_CHANNEL,
   TERMINAL_OPEN_CHANNEL,
   TERMINAL_PREFERENCES_CHANNEL,
   TERMINAL_PROFILES_CHANNEL,
@@ -37,7 +38,7 @@ import { parsePreferencesPatch } from "./preferences";
 const REFUSAL = "Rejected terminal request";
 
 export function registerTerminalRequests(services: Services): void {
-  const { reviewTerminal } = services;
+  const { desktop, reviewTerminal } = services;
   const profiles = services.requireShellProfiles;
   const preferences = services.requireTerminalPreferences;
   const sessions = () => services.requireTerminals().sessions;
@@ -57,6 +58,7 @@ export function registerTerminalRequests(services: Services): void {
   handle(TERMINAL_SET_DEFAULT_POLICY_CHANNEL, parseDefaultPolicy, ({ agentPolicy }) =>
     profiles().setDefaultPolicy(agentPolicy),
   );
+  handle(TERMINAL_IS_READ_OUT_CHANNEL, ignored, () => desktop.isReadOut());
   handle(TERMINAL_PREFERENCES_CHANNEL, ignored, () => preferences().load());
   handle(TERMINAL_SAVE_PREFERENCES_CHANNEL, parsePreferencesPatch, (patch) =>
     preferences().save(patch),

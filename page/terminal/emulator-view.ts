@@ -7,6 +7,7 @@ import { el } from "../shell/element";
 import { emulatorTheme, terminalPalette } from "./colour-themes";
 import { bindMouse } from "./emulator-mouse";
 import { bindPaste } from "./pasting";
+import { bindScreenReader } from "./screen-reader";
 import { installStyleNonce } from "./style-nonce";
 
 const DEFAULT_FONTS = "Menlo, Consolas, monospace";
@@ -68,6 +69,7 @@ export function createEmulatorView(
   terminal.textarea?.setAttribute("autocomplete", "off");
   bindMouse(terminal, element, () => preferences().mouse);
   bindPaste(terminal, element);
+  void bindScreenReader(terminal);
 
   function applyPreferences() {
     const { showScrollbar, theme } = preferences();
