@@ -108,7 +108,7 @@ async function openTabPage(input: TabPageOptions): Promise<Omit<BrowserTab, "on"
     openDevTools: tools.toggle,
     isEnding: () => isEnding,
   });
-  const { history, exit, frames, picked } = page;
+  const { history, exit, loading, frames, picked } = page;
   const screen = await createTabScreen(id, tab, web, layer);
 
   return {
@@ -117,12 +117,8 @@ async function openTabPage(input: TabPageOptions): Promise<Omit<BrowserTab, "on"
       else if (report.kind === "picked") picked(report.value);
       else screen.take(report);
     },
-    async load(url) {
-      await exit.clear();
-      const { errorText } = await session.send("Page.navigate", { url });
-      if (errorText !== undefined) throw new Error(errorText);
-    },
-    reload: () => void exit.clear().then(() => session.tell("Page.reload")),
+    load: loading.load,
+    reload: loading.reload,
     goBack: () => void exit.clear().then(history.goBack),
     goForward: () => void exit.clear().then(history.goForward),
     show() {

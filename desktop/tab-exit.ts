@@ -2,6 +2,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserSession } from "./browser-connection";
 import type { ViewQuestion } from "./embedded-views";
 
+/** Most pages answer at once. */
+const ANSWER_MS = 300;
 /** A busy page needs a moment now and then. */
 const PATIENCE_MS = 3000;
 
@@ -43,14 +45,19 @@ export function createTabExit(
       question?.answer(false);
       const asked = session.send("Runtime.evaluate", { expression: "0" });
       const answer = asked.catch(() => undefined).then(() => true);
-      const later = () => wait(PATIENCE_MS, false, { ref: false });
-      if (await Promise.race([answer, later()])) return;
+      const later = (ms: number) => wait(ms, false, { ref: false });
+      if (await Promise.race([answer, later(ANSWER_MS)])) return;
+      // While another page is awaited, the browser hands nothing on to this one.
+      session.tell("Page.stopLoading");
+      if (await Promise.race([answer, later(PATIENCE_MS)])) return;
       isForced = true;
       const crashed = new Promise<void>((resolve) => {
         onCrashed = resolve;
       });
       session.tell("Page.crash");
-      await Promise.race([crashed, later()]);
+      await Promise.race([crashed, later(PATIENCE_MS)]);
+      // One that lives on is the user's as before, with all that it asks.
+      isForced = hasCrashed;
     },
   };
 }

@@ -11,6 +11,8 @@ const REPORT_INTERVAL_MS = 100;
 export interface TabHistory {
   /** Tells again where the tab stands. */
   report(): void;
+  /** The address of another page that is on its way, if there is one. */
+  awaited(): string | undefined;
   /** Missing where there is no way. */
   look(): Promise<Partial<Record<"previous" | "next", Protocol.Page.NavigationEntry>>>;
   goBack(): void;
@@ -26,14 +28,21 @@ export function createTabHistory(
   let isDue = false;
   let isReporting = false;
   let started: { loaderId: string; url: string } | undefined;
+  let awaited: string | undefined;
 
   session.on("Page.frameStartedNavigating", ({ frameId, loaderId, url, navigationType }) => {
     if (frameId !== mainFrameId || /same/i.test(navigationType)) return;
     started = { loaderId, url };
+    awaited = /reload/i.test(navigationType) ? undefined : url;
     emit({ kind: "navigating" });
+  });
+  // Also when none comes, but not when the page that is still there has its last picture.
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === mainFrameId) awaited = undefined;
   });
   session.on("Page.frameNavigated", ({ frame: { id, loaderId, url, unreachableUrl } }) => {
     if (id !== mainFrameId) return;
+    awaited = undefined;
     emit({
       kind: "arrived",
       url: unreachableUrl === undefined ? withoutPassword(url) : "",
@@ -83,6 +92,7 @@ export function createTabHistory(
 
   return {
     look,
+    awaited: () => awaited,
     report: () => void report(),
     goBack: () => void step("previous").catch(() => undefined),
     goForward: () => void step("next").catch(() => undefined),

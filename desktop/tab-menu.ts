@@ -13,6 +13,7 @@ interface TabMenuInput {
   provideClipboard(): Promise<void>;
   openLink(url: string): void;
   history: TabHistory;
+  reload(): void;
   openDevTools: (() => void) | undefined;
 }
 
@@ -46,7 +47,7 @@ export function createTabMenu(input: TabMenuInput) {
       selectAll: () => edit("selectAll"),
       back: input.history.goBack,
       forward: input.history.goForward,
-      reload: () => session.tell("Page.reload"),
+      reload: input.reload,
       print,
       inspect: () => input.openDevTools?.(),
     };

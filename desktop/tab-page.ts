@@ -8,6 +8,7 @@ import { createTabExit, type TabExit } from "./tab-exit";
 import { chooseTabFiles } from "./tab-files";
 import { createTabFrames, type TabFrames } from "./tab-frames";
 import { createTabHistory, type TabHistory } from "./tab-history";
+import { createTabLoading, type TabLoading } from "./tab-loading";
 import { createTabMenu } from "./tab-menu";
 import { createTabNetwork } from "./tab-network";
 import { createTabQuestions } from "./tab-questions";
@@ -32,6 +33,7 @@ interface TabPageInput {
 export interface TabPage {
   history: TabHistory;
   exit: TabExit;
+  loading: TabLoading;
   frames: TabFrames["list"];
   /** The user has chosen a day, a time or a colour. */
   picked(value: string): void;
@@ -57,11 +59,13 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
     isEnding: () => input.isEnding() || exit.isForced(),
   });
   const exit = createTabExit(session, questions.open);
+  const loading = createTabLoading(session, history, exit);
   const network = createTabNetwork(questions, (url) => emit({ kind: "blocked", url }));
   const menu = createTabMenu({
     session,
     ui,
     history,
+    reload: loading.reload,
     pointer: () => layer.call("pointer", id),
     provideClipboard: async () => web.provideClipboard(await ui.readClipboard()),
     openLink: (url) => emit({ kind: "newWindow", url }),
@@ -116,6 +120,7 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
   return {
     history,
     exit,
+    loading,
     frames: frames.list,
     picked(value) {
       picker?.session.tell("Runtime.evaluate", {

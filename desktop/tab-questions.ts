@@ -52,7 +52,11 @@ export function createTabQuestions(input: TabQuestionsInput): TabQuestions {
     withdraw();
   });
   session.on("Page.javascriptDialogOpening", (dialog) => {
-    if (isEnding()) return session.tell("Page.handleJavaScriptDialog", { accept: true });
+    if (isEnding()) {
+      // It may be left, and gets no "OK" to anything else.
+      const accept = dialog.type === "beforeunload";
+      return session.tell("Page.handleJavaScriptDialog", { accept });
+    }
     const question = openDialog(dialog);
     onQuestion(question);
     // Whoever listens may have answered already.

@@ -251,6 +251,53 @@ test.each(["for (;;);", "for (;;) alert('Again')"])(
   },
 );
 
+test("a page asks the user also after a server has been silent twice", async () => {
+  let silences = 0;
+  const site = await serveSite(({ url }, response) => {
+    if (url === "/silent") silences += 1;
+    else {
+      response.setHeader("content-type", "text/html");
+      response.end(`<button onclick="document.title = confirm('Delete everything?')">`);
+    }
+  });
+  const { view, events } = await openTab(site);
+  // A page answers nothing while the next one is awaited.
+  const button = await place(view, "button");
+  for (const times of [1, 2]) {
+    view.load(`${site}silent`).catch(() => undefined);
+    await expect.poll(() => silences).toBe(times);
+  }
+  await stage.page.mouse.click(button.x, button.y);
+  await stage.page.getByRole("button", { name: "Cancel" }).click();
+  const last = () => events.findLast(({ kind }) => kind === "state");
+  await expect.poll(last).toMatchObject({ title: "false" });
+});
+
+test.each(["an address", "a link"])(
+  "Reload asks once more for the page that %s leads to while it is awaited",
+  async (from) => {
+    let requests = 0;
+    const site = await serveSite(({ url }, response) => {
+      response.setHeader("content-type", "text/html");
+      if (url !== "/slow") return response.end(`<a href="/slow">slow</a>`);
+      requests += 1;
+      // As a development server that is being started anew.
+      if (requests === 3) response.end("<title>there</title>");
+    });
+    const { view } = await openTab(site);
+    let loaded: Promise<void> | undefined;
+    if (from === "an address") loaded = view.load(`${site}slow`);
+    else await click(view, "a");
+    for (const times of [1, 2]) {
+      await expect.poll(() => requests).toBe(times);
+      view.reload();
+    }
+    await expect.poll(title(view)).toBe("there");
+    // Whoever has sent the tab there hears of the page, and not of the requests before.
+    await loaded;
+  },
+);
+
 test("a page's question is answered by whoever listens, else by the user", async () => {
   const { view, events } = await openTab(
     await servePages({ "/": `<button onclick="document.title = prompt('Who?', 'me')">` }),
