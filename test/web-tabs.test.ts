@@ -14,7 +14,8 @@ import { temporaryFolder } from "./temporary-folder";
 
 /** Its title is what stands in its field. */
 const NOTES = `<!doctype html><title>Notes</title>
-<input aria-label="Note" oninput="document.title = value"><div style="height: 4000px"></div>`;
+<input aria-label="Note" oninput="document.title = value"><a href="/" target="_blank">More</a>
+<div style="height: 4000px"></div>`;
 
 const openWindow = shareApp(async (options) => {
   const app = await startAppWithAgent(options);
@@ -158,6 +159,27 @@ test("the keyboard goes from the address to the page and back", async () => {
   await address.click();
   await page.keyboard.type("example.com");
   expect(await address.inputValue()).toBe("example.com");
+});
+
+test("the keyboard goes along into a new tab, and stays in use where the way back ends", async () => {
+  const { page } = await openWindow();
+  const site = await serveNotes();
+  await browse(page, site);
+  // From the page's field to its link.
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(() => names(page)).toEqual(["Notes", "Notes"]);
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("new");
+  await expect.poll(() => names(page)).toEqual(["Notes", "new"]);
+
+  await page.keyboard.press("Control+l");
+  await page.keyboard.type(`${site}/next`);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Back" }).click();
+  await page.getByRole("button", { name: "Back", disabled: true }).waitFor();
+  await page.keyboard.press("Control+l");
+  await page.keyboard.type("elsewhere");
+  expect(await page.getByLabel("Browser address").inputValue()).toBe("elsewhere");
 });
 
 test("the address is the page's again when it leads back to the one that was shown", async () => {

@@ -17,8 +17,11 @@ export function createBrowserTabs(area: EditorArea) {
     if (!tab) return;
     if (event.kind === "state") tab.browser?.applyState(event);
     else if (event.kind !== "openTab") tab.browser?.showStatus(event.message);
-    else if (tab === tabs.active) area.add(makeTab(event.url));
-    else {
+    else if (tab === tabs.active) {
+      const hadKeyboard = isInView(document.activeElement, event.sessionId);
+      area.add(makeTab(event.url));
+      if (hadKeyboard) area.focus();
+    } else {
       // An agent works there: the user goes on here.
       tabs.add(makeTab(event.url));
       area.render();
@@ -53,7 +56,7 @@ export function createBrowserTabs(area: EditorArea) {
   // The window's own chords come first here too.
   document.addEventListener("keydown", (event) => {
     const { browser } = tabs.active ?? {};
-    if (browser && isFromView(event, browser.sessionId)) browser.takeKey(event);
+    if (browser && isInView(event.target, browser.sessionId)) browser.takeKey(event);
   });
 
   return {
@@ -67,6 +70,6 @@ export function createBrowserTabs(area: EditorArea) {
 }
 
 /** The view lies over its place, beside the page's own elements. */
-function isFromView({ target }: Event, sessionId: string) {
+function isInView(target: EventTarget | null, sessionId: string) {
   return target instanceof Element && target.closest(`[data-view-over="${sessionId}"]`) !== null;
 }

@@ -81,10 +81,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
     inspect.hidden = !state?.hasDevTools;
     external.disabled = isBlank;
     grants.show(state);
+    // A disabled button would keep the keyboard, and no shortcut would do anything.
+    if (toolbar.querySelector(":focus:disabled")) place.focus();
   }
 
   function openExternally() {
-    const url = state?.url ?? "";
+    const url = state?.url ?? initialUrl ?? "";
     if (!isAllowedBrowserUrl(url)) return;
     vantor.app
       .openExternal(url)
