@@ -5,6 +5,9 @@ import type { DesktopWindow } from "./desktop";
 /** The world of scripts in each frame that knows what the page has held, and that the page can't reach. */
 export const GUARD_WORLD = "vantor-guard";
 
+/** So a tab fails to load what is no page, and also when the user stays or goes elsewhere. */
+export const NO_PAGE = "net::ERR_ABORTED";
+
 /**
  * Documents and web pages within a window's page. Each lies over the page's element with
  * `data-view="ID"` and follows it by itself, below every dialog and menu. It ends with the page that
@@ -44,10 +47,11 @@ export interface ViewResponse {
 export interface EmbeddedView {
   /**
    * Settles when a preview's document is there, or a tab's has begun to arrive. Fails with the
-   * browser's own text, such as "net::ERR_CONNECTION_REFUSED"; a tab then shows its page about it.
+   * browser's own text, such as "net::ERR_CONNECTION_REFUSED"; unless it is `NO_PAGE`, a tab then shows
+   * its page about it.
    */
   load(url: string): Promise<void>;
-  /** Keeps the place to which the user has scrolled. */
+  /** Keeps the place to which the user has scrolled. A tab asks once more for a page that is awaited. */
   reload(): void;
   /** One step through the tab's history, if there is one. */
   goBack(): void;

@@ -4,8 +4,8 @@ import { createAgentSites } from "./agent-sites";
 /** A tab that agents operate on this page. */
 function sitesAt(url: string) {
   const sites = createAgentSites();
-  sites.arrive(url, url);
-  sites.begin();
+  sites.arrive(url, true);
+  sites.begin("");
   return sites;
 }
 
@@ -24,19 +24,17 @@ test.each([
 
 test("the user's own address may lead on to another site, and a page's may not", () => {
   const sites = sitesAt("https://shop.com/");
-  sites.goTo("https://bank.com/");
-  // The page was faster.
-  sites.arrive("https://trap.com/", "https://shop.com/out");
+  sites.arrive("https://trap.com/", false);
   expect(sites.newSite()).toBe("trap.com");
-  sites.arrive("https://login.com/", "https://bank.com/");
+  sites.arrive("https://login.com/", true);
   expect(sites.newSite()).toBe("");
-  sites.arrive("https://trap.com/", "https://bank.com/");
-  expect(sites.newSite()).toBe("trap.com");
 
+  sites.arrive("https://trap.com/", false);
   sites.allow("trap.com");
   expect(sites.newSite()).toBe("");
-  sites.arrive("https://shop.com/", "https://shop.com/");
-  // Control is given anew.
-  sites.begin();
-  expect(sites.newSite("https://login.com/")).toBe("login.com");
+  sites.arrive("https://shop.com/", false);
+  // Control is given anew, while the user's address is on its way.
+  sites.begin("https://bank.com/");
+  const asked = ["https://login.com/", "https://bank.com/"].map(sites.newSite);
+  expect(asked).toEqual(["login.com", ""]);
 });

@@ -14,22 +14,15 @@ export type AgentSites = ReturnType<typeof createAgentSites>;
 export function createAgentSites() {
   const known = new Set<string>();
   let shown = "";
-  /** The address to which the user has sent the tab, until it leads somewhere. */
-  let awaited = "";
   /** Settles when the next document is there; nothing while none is on its way. */
   let arrival: { promise: Promise<void>; resolve(): void } | undefined;
 
   return {
-    /** The user lets agents operate the tab, as it is now. */
-    begin(): void {
+    /** The user lets agents operate the tab, as it is now and at the address that he has given it. */
+    begin(awaited: string): void {
       known.clear();
       known.add(shown);
       known.add(siteOf(awaited));
-    },
-    /** The user has given this address. */
-    goTo(url: string): void {
-      awaited = url;
-      known.add(siteOf(url));
     },
     /** Another document is on its way. */
     depart(): void {
@@ -39,15 +32,12 @@ export function createAgentSites() {
       });
       arrival ??= { promise, resolve };
     },
-    /** A document has come, to which the address `from` has led. */
-    arrive(url: string, from: string): void {
+    /** A document has come. Where no address of the user's has led there, the page may have chosen it. */
+    arrive(url: string, isUsersChoice: boolean): void {
       shown = siteOf(url);
       arrival?.resolve();
       arrival = undefined;
-      // Any other address may have been the page's choice.
-      if (from !== awaited) return;
-      known.add(shown);
-      awaited = "";
+      if (isUsersChoice) known.add(shown);
     },
     shown: () => shown,
     /** Settles when the tab is where it stays for now. */

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { BrowserEvent } from "../../common/views";
+import { NO_PAGE } from "../../desktop/embedded-views";
 import { createFakePage, createFakeViews } from "../../test/fakes/embedded-views";
 import { createBrowserHost } from "./browser-host";
 
@@ -17,6 +18,9 @@ function setUp() {
   });
   return { host, told, closed, view: fake.view };
 }
+
+const answersIn = (told: { event: BrowserEvent }[]) =>
+  told.map(({ event }) => event.kind === "state" && event.answers);
 
 const SPACE = { x: 0, y: 0, width: 800, height: 600 };
 
@@ -89,17 +93,39 @@ test("the page is told what agents may do with a tab, also when it asks again", 
   ]);
 });
 
-test("only the page to which the user's address has led answers him", async () => {
+test("only the page to which the user's address has led answers him, and is his choice", async () => {
   const { host, told, view } = setUp();
   const { sender } = createFakePage(1);
   await host.create(sender, ONE);
-  await host.navigate(sender, ONE, "http://me:word@localhost/app");
-  const login = "http://localhost/login";
+  await host.navigate(sender, ONE, "http://me:word@shop.com/app");
+  const login = "http://login.com/";
   const state = { url: login, title: "", canGoBack: false, canGoForward: false };
-  for (const from of ["about:blank", login, "http://localhost/app", login]) {
+  const asked: unknown[] = [];
+  for (const from of ["about:blank", login, "http://shop.com/app", login]) {
     view(ONE).emit({ kind: "arrived", url: login, from });
     view(ONE).emit({ kind: "state", ...state });
+    asked.push(host.tabs()[0]?.sites.newSite());
   }
-  const answers = told.map(({ event }) => event.kind === "state" && event.answers);
-  expect(answers).toEqual([0, 0, 1, 1]);
+  expect(answersIn(told)).toEqual([0, 0, 1, 1]);
+  expect(asked).toEqual(["login.com", "login.com", "", ""]);
+});
+
+test("an address that leads nowhere is answered, unless the user has given another one", async () => {
+  const { host, told, view } = setUp();
+  const { sender } = createFakePage(1);
+  await host.create(sender, ONE);
+  const fails: ((error: Error) => void)[] = [];
+  view(ONE).load = () => new Promise((_resolve, reject) => fails.push(reject));
+  // Twice, as one does when nothing happens.
+  for (const url of ["http://shop.com/", "http://shop.com/"]) await host.navigate(sender, ONE, url);
+  for (const [at, answers] of [[], [1]].entries()) {
+    fails[at]?.(new Error(NO_PAGE));
+    await new Promise(setImmediate);
+    expect(answersIn(told)).toEqual(answers);
+  }
+  await host.navigate(sender, ONE, "http://shop.com/");
+  // The browser's page about it is still to come.
+  fails[2]?.(new Error("net::ERR_CONNECTION_REFUSED"));
+  await new Promise(setImmediate);
+  expect(answersIn(told)).toEqual([1]);
 });

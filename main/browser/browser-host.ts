@@ -1,8 +1,13 @@
 import type { BrowserEvent, BrowserGrants, BrowserTabState } from "../../common/views";
 import { BLANK_PAGE, normalizeBrowserUrl, withoutPassword } from "../../common/web-address";
 import type { DesktopWindow, Sender } from "../../desktop/desktop";
-import type { EmbeddedView, EmbeddedViews, ViewEvent } from "../../desktop/embedded-views";
-import { type AgentSites, createAgentSites } from "./agent-sites";
+import {
+  type EmbeddedView,
+  type EmbeddedViews,
+  NO_PAGE,
+  type ViewEvent,
+} from "../../desktop/embedded-views";
+import { type AgentSites, createAgentSites, siteOf } from "./agent-sites";
 import { createPageDialogs, type PageDialogs } from "./page-dialogs";
 import { createPlacedViews } from "./placed-views";
 
@@ -13,8 +18,8 @@ export interface BrowserTab {
   readonly view: EmbeddedView;
   readonly dialogs: PageDialogs;
   page: Pick<BrowserTabState, "url" | "title" | "canGoBack" | "canGoForward">;
-  /** The address that the user has given, until it leads somewhere. */
-  awaited: string;
+  /** The address that the user has given, until it leads somewhere. Each time it is another record. */
+  awaited: { url: string } | undefined;
   answers: number;
   grants: BrowserGrants;
   /** Counts while the user lets agents operate the tab. */
@@ -97,10 +102,11 @@ export function createBrowserHost(input: BrowserHostInput) {
         tab.frameOrder = [];
         tab.hasCrashed = false;
       } else if (event.kind === "arrived") {
-        tab.sites.arrive(event.url, event.from);
         // The page that is left may load itself once more meanwhile.
-        if (event.from === tab.awaited) {
-          tab.awaited = "";
+        const isAwaited = event.from === tab.awaited?.url;
+        tab.sites.arrive(event.url, isAwaited);
+        if (isAwaited) {
+          tab.awaited = undefined;
           tab.answers += 1;
         }
         // Its state is told a little later.
@@ -131,14 +137,21 @@ export function createBrowserHost(input: BrowserHostInput) {
     async create(sender: Sender, id: string, url?: string): Promise<void> {
       if (placed.has(sender, id)) return withTab(sender, id, tellState);
       const tab = await open(sender, id);
-      if (tab) loadForUser(tab, normalizeBrowserUrl(url ?? "") ?? BLANK_PAGE);
+      const address = normalizeBrowserUrl(url ?? "");
+      if (!tab) return;
+      if (address === undefined) load(tab, BLANK_PAGE);
+      else void loadForUser(tab, address);
     },
     destroy: placed.end,
     async navigate(sender: Sender, id: string, url: string): Promise<void> {
       const tab = await open(sender, id);
       if (!tab) return;
-      tab.awaited = withoutPassword(url);
-      loadForUser(tab, url);
+      void loadForUser(tab, url).then((hasFailed) => {
+        if (!hasFailed) return;
+        // The page that is there is the answer.
+        tab.answers += 1;
+        tellState(tab);
+      });
     },
     goBack: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goBack()),
     goForward: (sender: Sender, id: string) => withTab(sender, id, ({ view }) => view.goForward()),
@@ -153,7 +166,7 @@ export function createBrowserHost(input: BrowserHostInput) {
     setBounds: placed.setBounds,
     setGrant: (sender: Sender, id: string, { shared, control }: BrowserGrants) =>
       withTab(sender, id, (tab) => {
-        if (control && !tab.grants.control) tab.sites.begin();
+        if (control && !tab.grants.control) tab.sites.begin(tab.awaited?.url ?? "");
         narrow(tab, { shared, control: shared && control });
         tellState(tab);
       }),
@@ -177,7 +190,7 @@ function createTab(
     view,
     dialogs: createPageDialogs(view),
     page: { url: "", title: "", canGoBack: false, canGoForward: false },
-    awaited: "",
+    awaited: undefined,
     answers: 0,
     grants: { shared: false, control: false },
     sites: createAgentSites(),
@@ -207,9 +220,20 @@ function refusalOf(tab: BrowserTab, event: ViewEvent): BrowserEvent | undefined 
     : undefined;
 }
 
-function loadForUser(tab: BrowserTab, url: string): void {
-  tab.sites.goTo(url);
-  load(tab, url);
+/** True when the address has led nowhere, and the user has given no other one since. */
+async function loadForUser(tab: BrowserTab, url: string): Promise<boolean> {
+  const awaited = { url: withoutPassword(url) };
+  tab.awaited = awaited;
+  tab.sites.allow(siteOf(url));
+  tab.sites.depart();
+  try {
+    await tab.view.load(url);
+    return false;
+  } catch (error) {
+    if (tab.awaited !== awaited || (error as Error).message !== NO_PAGE) return false;
+    tab.awaited = undefined;
+    return true;
+  }
 }
 
 /** Nobody waits for the page: the tab shows what becomes of it. */

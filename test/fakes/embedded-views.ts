@@ -15,6 +15,8 @@ export interface FakeView {
   isOpen: boolean;
   /** The ids of its page's frames. */
   frames: string[];
+  /** What becomes of an address. */
+  load(url: string): Promise<void>;
   /** Commands that change something, other than by scripts. */
   commands: { method: string; params: unknown }[];
   emit(event: ViewEvent): void;
@@ -60,6 +62,7 @@ export function createFakeViews({ script = () => "", untilIdle }: FakeViewsInput
         isShown: false,
         isOpen: true,
         frames: ["top"],
+        load: async () => undefined,
         commands: [],
         questions: [],
         emit(event) {
@@ -84,8 +87,9 @@ export function createFakeViews({ script = () => "", untilIdle }: FakeViewsInput
       const sender = ((method: string, params: Record<string, unknown>) =>
         send(view, method, params)) as EmbeddedView["send"];
       return {
-        async load(url) {
+        load(url) {
           view.loaded.push(url);
+          return view.load(url);
         },
         reload: () => undefined,
         goBack: () => undefined,
