@@ -174,10 +174,18 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     state.hasLoaded = false;
     setTimeout(() => void openPage().catch(() => undefined), pauseMs);
   });
+  let triesLeft = 3;
   const loaded = new Promise<void>((resolve, reject) => {
-    session.on("Page.loadEventFired", () => {
+    session.on("Page.loadEventFired", async () => {
       // An error page loads too.
       if (frameUrls.get(targetId) !== url) return;
+      const isWhole = await hasAllParts().catch(() => undefined);
+      // It is gone again.
+      if (isWhole === undefined) return;
+      if (!isWhole && triesLeft > 0) {
+        triesLeft -= 1;
+        return void openPage().catch(() => undefined);
+      }
       state.hasLoaded = true;
       state.hasCrashed = false;
       // A page that nobody has touched yet would be closed without being asked.
@@ -193,6 +201,17 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   // Whoever opened the window may have stopped waiting.
   loaded.catch(() => undefined);
+
+  /**
+   * The browser has a process for all requests. When the system ends it for want of memory, a page that
+   * is loading stays without its styles and scripts.
+   */
+  async function hasAllParts(): Promise<boolean> {
+    const { result } = await session.send("Runtime.evaluate", {
+      expression: `performance.getEntriesByType("resource").every((part) => part.responseStatus > 0)`,
+    });
+    return result.value;
+  }
 
   function openPage() {
     state.opening = true;

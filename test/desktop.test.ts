@@ -9,14 +9,17 @@ import { createBrowserDesktop } from "../desktop/browser-desktop";
 import type { BrowserWindow } from "../desktop/browser-window";
 import type { Desktop, DesktopWindow, Sender } from "../desktop/desktop";
 import { listFolder } from "../desktop/folder-listing";
+import * as pageFiles from "../desktop/page-files";
 import type { FolderListing } from "../desktop/window-operations";
 import { outFolder } from "./app";
 import { readDebugPort } from "./debug-port";
 import { dropFile } from "./drop-file";
 import { acceptFileDialog, waitUntilListed } from "./file-dialog";
+import { processesOf } from "./is-running";
 import { temporaryFolder } from "./temporary-folder";
 
 vi.mock("../desktop/folder-listing", { spy: true });
+vi.mock("../desktop/page-files", { spy: true });
 
 /** The window layer with a main process that answers with what it was sent. */
 const senders: Sender[] = [];
@@ -266,6 +269,28 @@ test("a window opens also while the main process is busy with something else", a
   await new Promise((later) => setTimeout(later, 10));
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1500);
   await (await opened).close();
+  await expect.poll(() => desktop.windows()).toEqual([window]);
+});
+
+test("a window whose requests were lost by the browser loads its page again", async () => {
+  const { answerPageFile } = await vi.importActual<typeof pageFiles>("../desktop/page-files");
+  vi.mocked(pageFiles.answerPageFile).mockImplementation((folder, address) => {
+    if (address.endsWith(".css")) {
+      vi.mocked(pageFiles.answerPageFile).mockImplementation(answerPageFile);
+      for (const pid of processesOf(profileFolder)) {
+        const isForRequests = readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(
+          "NetworkService",
+        );
+        if (isForRequests) process.kill(Number(pid), "SIGKILL");
+      }
+    }
+    return answerPageFile(folder, address);
+  });
+  const opened = await desktop.openWindow(OPTIONS);
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  const other = pages.find((each) => each !== page) as Page;
+  await other.waitForSelector("#startup-screen[data-state]", { state: "attached" });
+  await opened.close();
   await expect.poll(() => desktop.windows()).toEqual([window]);
 });
 
