@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { WAS_UPDATED } from "../../common/was-updated";
 import { rememberPage } from "./app-sender";
-import { answerRequest, handleInTurn, handleNotice, noPayload } from "./requests";
+import { answerRequest, handle, handleInTurn, handleNotice, noPayload } from "./requests";
 
 const PAGE = "https://vantor.internal/";
 const page = { pageId: 1, mainFrame: true, url: PAGE, window: undefined };
@@ -38,4 +39,11 @@ test("drops a notice of anybody else in silence", async () => {
   expect(heard).toBe(0);
   await answerRequest("vantor:keyring:activity", undefined, page);
   expect(heard).toBe(1);
+});
+
+test("says that Vantor was updated when a part that a request needs has gone", async () => {
+  const gone = Object.assign(new Error("Cannot find module"), { code: "ERR_MODULE_NOT_FOUND" });
+  handle("vantor:search:cancel", noPayload("Rejected"), () => Promise.reject(gone));
+  rememberPage(PAGE);
+  await expect(answerRequest("vantor:search:cancel", undefined, page)).rejects.toThrow(WAS_UPDATED);
 });

@@ -1,4 +1,5 @@
 import type { Answer, ChannelName } from "../../bridge/contract";
+import { WAS_UPDATED } from "../../common/was-updated";
 import type { Sender } from "../../desktop/desktop";
 import { requireAppSender } from "./app-sender";
 import { enqueue } from "./global-queue";
@@ -57,7 +58,13 @@ export async function answerRequest(
 ): Promise<unknown> {
   const handler = handlers.get(channel);
   if (!handler) throw new Error(`No handler registered for '${channel}'`);
-  return handler(payload, sender);
+  try {
+    return await handler(payload, sender);
+  } catch (error) {
+    const isPartGone =
+      (error as NodeJS.ErrnoException | undefined)?.code === "ERR_MODULE_NOT_FOUND";
+    throw isPartGone ? new Error(WAS_UPDATED) : error;
+  }
 }
 
 /** For channels that take no payload and don't mind one. */
