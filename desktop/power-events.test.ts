@@ -3,19 +3,26 @@ import { createInterface } from "node:readline";
 import { afterEach, expect, test, vi } from "vitest";
 import { watchPower } from "./power-events";
 
-afterEach(() => vi.unstubAllEnvs());
-
-test("notices on other systems that the computer has slept", async () => {
-  vi.useFakeTimers();
-  const heard: string[] = [];
-  await watchPower((event) => heard.push(event), "darwin");
-  vi.advanceTimersByTime(60_000);
-  expect(heard).toEqual([]);
-  vi.setSystemTime(Date.now() + 60_000);
-  vi.advanceTimersByTime(10_000);
-  expect(heard).toEqual(["resume"]);
+afterEach(() => {
+  vi.unstubAllEnvs();
   vi.useRealTimers();
 });
+
+test.each(["darwin", "linux"] as const)(
+  "notices on %s by itself that the computer has slept",
+  async (system) => {
+    vi.stubEnv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere");
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "");
+    vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
+    const heard: string[] = [];
+    await watchPower((event) => heard.push(event), system);
+    vi.advanceTimersByTime(60_000);
+    expect(heard).toEqual([]);
+    vi.setSystemTime(Date.now() + 60_000);
+    vi.advanceTimersByTime(10_000);
+    expect(heard).toEqual(["resume"]);
+  },
+);
 
 test("hears sleep and screen lock from a real bus", async () => {
   const bus = spawn("dbus-daemon", ["--session", "--print-address", "--nofork"], {
@@ -26,6 +33,7 @@ test("hears sleep and screen lock from a real bus", async () => {
   });
   vi.stubEnv("DBUS_SYSTEM_BUS_ADDRESS", address);
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", address);
+  vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
   const heard: string[] = [];
   await watchPower((event) => heard.push(event));
 
@@ -39,6 +47,7 @@ test("hears sleep and screen lock from a real bus", async () => {
     );
     expect(heard).toContain("suspend");
   }, 15_000);
+  vi.setSystemTime(Date.now() + 60_000);
   send(
     "/org/freedesktop/login1",
     "org.freedesktop.login1.Manager.PrepareForSleep",
@@ -48,9 +57,10 @@ test("hears sleep and screen lock from a real bus", async () => {
   send("/org/freedesktop/login1/session/_31", "org.freedesktop.login1.Session.Lock");
   send("/org/xfce/ScreenSaver", "org.xfce.ScreenSaver.ActiveChanged", "boolean:true");
   // The one bus here stands for both, so that each signal is heard more than once.
-  await vi.waitFor(() => {
-    const distinct = heard.filter((event, index) => event !== heard[index - 1]);
-    expect(distinct).toEqual(["suspend", "resume", "lock-screen"]);
-  }, 15_000);
+  const distinct = () => heard.filter((event, index) => event !== heard[index - 1]);
+  const all = ["suspend", "resume", "lock-screen"];
+  await vi.waitFor(() => expect(distinct()).toEqual(all), 15_000);
+  vi.advanceTimersByTime(10_000);
+  expect(distinct()).toEqual(all);
   bus.kill();
 });

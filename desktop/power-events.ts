@@ -18,12 +18,16 @@ const SESSION_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate", "xfce"].map
 const LOOK_MS = 5000;
 const SLEPT_MS = 15_000;
 
-/** Sleep and screen lock as Linux tells them over D-Bus. Elsewhere only waking up is noticed. */
+/**
+ * Sleep and screen lock as Linux tells them over D-Bus. Waking up is noticed everywhere, also where
+ * nobody tells of it, as in a virtual machine whose host has slept.
+ */
 export async function watchPower(
   emit: (event: PowerEvent) => void,
   platform = process.platform,
 ): Promise<void> {
-  if (platform !== "linux") return watchForWakeUp(emit);
+  const noteAwake = watchForWakeUp(emit);
+  if (platform !== "linux") return;
   // Its types leave the session's bus out.
   const { default: dbus } = (await import("@homebridge/dbus-native")) as unknown as {
     default: { systemBus(): MessageBus; sessionBus(): MessageBus };
@@ -35,6 +39,7 @@ export async function watchPower(
       bus.connection.on("error", () => undefined);
       bus.connection.on("message", (signal: Signal) => {
         const event = powerEventOf(signal);
+        if (event === "resume") noteAwake();
         if (event) emit(event);
       });
       for (const signal of signals) {
@@ -57,14 +62,20 @@ export async function watchPower(
   if (process.env.DBUS_SESSION_BUS_ADDRESS) listen(dbus.sessionBus, SESSION_SIGNALS);
 }
 
-/** A timer that comes far too late has slept with the computer. */
-function watchForWakeUp(emit: (event: PowerEvent) => void) {
+/**
+ * A timer that comes far too late has slept with the computer. Whoever hears of the waking elsewhere
+ * says so, or it would be told again some seconds later, when the keyring may be open once more.
+ */
+function watchForWakeUp(emit: (event: PowerEvent) => void): () => void {
   let lastLook = Date.now();
   setInterval(() => {
     const now = Date.now();
     if (now - lastLook > SLEPT_MS) emit("resume");
     lastLook = now;
   }, LOOK_MS).unref();
+  return () => {
+    lastLook = Date.now();
+  };
 }
 
 function powerEventOf({ member, body = [] }: Signal): PowerEvent | undefined {
