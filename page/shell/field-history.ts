@@ -8,9 +8,9 @@ const STEPS: Partial<Record<string, Step>> = { historyUndo: "undo", historyRedo:
 const OPPOSITE = { undo: "redo", redo: "undo" };
 const TYPED = ["[contenteditable=true]", "input:not([readonly])", "textarea:not([readonly])"];
 /** Has no undo: whoever sits down at the window later could bring back what was typed. */
-const SECRET = "[type=password]";
+export const SECRET_FIELD = "input[type=password]";
 /** Nobody undoes there. What is typed into a terminal or a web page only passes through. */
-const WITHOUT_HISTORY = `${SECRET}, .xterm-helper-textarea, [data-view-over]`;
+const WITHOUT_HISTORY = `${SECRET_FIELD}, .xterm-helper-textarea, [data-view-over]`;
 
 /** Where nothing is left to take, until somebody types: to find that out again takes long. */
 let inVain: { field: Field; step: Step } | undefined;
@@ -38,7 +38,7 @@ export function bindFieldHistory(): void {
       insertText(target, data);
     }
     const step = STEPS[inputType];
-    const isSecret = target instanceof Element && target.matches(SECRET);
+    const isSecret = target instanceof Element && target.matches(SECRET_FIELD);
     if (!step || (target === document.activeElement && !isSecret)) return;
     event.preventDefault();
     event.stopPropagation();
@@ -62,7 +62,7 @@ export function bindFieldHistory(): void {
  */
 export function stepInFieldHistory(step: Step): void {
   const field = document.activeElement;
-  if (!isField(field) || field.matches(SECRET)) return;
+  if (!isField(field) || field.matches(SECRET_FIELD)) return;
   if (inVain?.field === field && inVain.step === step) return;
   const before = { selectionStart: field.selectionStart, selectionEnd: field.selectionEnd };
   const all = [...document.querySelectorAll<HTMLElement>(TYPED.join())];

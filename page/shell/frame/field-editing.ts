@@ -1,4 +1,4 @@
-import { insertText, stepInFieldHistory } from "../field-history";
+import { insertText, SECRET_FIELD, stepInFieldHistory } from "../field-history";
 
 const NOT_TYPED = ["checkbox", "radio", "range", "color", "file"];
 const TEXT_FIELDS = `textarea, input:not(${NOT_TYPED.map((type) => `[type=${type}]`).join()})`;
@@ -24,10 +24,10 @@ export function fieldEditing(element: Element | null | undefined): FieldEditing 
 }
 
 function textEditing(field: Field): FieldEditing {
-  const { selectionStart, selectionEnd, readOnly, type, value } = field;
+  const { selectionStart, selectionEnd, readOnly, value } = field;
   // Fields for numbers don't tell what is selected.
   const hasSelection = selectionStart === null || selectionStart !== selectionEnd;
-  const isSecret = type === "password";
+  const isSecret = field.matches(SECRET_FIELD);
   const canCopy = hasSelection && !isSecret;
   // What is typed into a web page only passes through its field.
   const hasHistory = !readOnly && !isSecret && !field.closest("[data-view-over]");
