@@ -1,30 +1,44 @@
 import { el } from "./element";
-
-const SECRET = "input[type=password]";
+import { SECRET_FIELD } from "./field-history";
 
 /**
  * Under Linux the browser hands what somebody selects to every program, for the middle mouse button:
- * also what stands in a field for a passphrase. Once a form has been sent, a blank takes its place.
+ * also what stands in a field for a secret. Once that has been sent, a blank takes its place. Where
+ * there is no form, Enter sends it, or a button of the same section.
  */
 export function forgetSelectedSecrets(): void {
-  let isSelected = false;
+  let selected: HTMLInputElement | undefined;
   const onSelect = ({ target }: Event) => {
-    isSelected = (target as Element).matches(SECRET);
+    const field = target as HTMLInputElement;
+    selected = field.matches(SECRET_FIELD) ? field : undefined;
   };
-  const onSubmit = ({ target }: Event) => {
-    if (!isSelected) return;
-    isSelected = false;
+  /** `sender` may lie in a dialog, beside which nothing can be selected. */
+  function forget(sender: Element) {
+    if (!selected) return;
     const focused = document.activeElement as HTMLInputElement;
     // What is still selected there would be handed out again with the focus.
-    if (focused.matches(SECRET)) focused.selectionStart = focused.selectionEnd;
-    // In the form, since nothing beside an open dialog can be selected.
+    for (const field of [selected, focused]) {
+      if (field.matches(SECRET_FIELD)) field.selectionStart = field.selectionEnd;
+    }
+    selected = undefined;
     const blank = el("textarea", { value: " " });
-    (target as HTMLFormElement).append(blank);
+    sender.after(blank);
     blank.focus({ preventScroll: true });
     blank.select();
     blank.remove();
     focused.focus({ preventScroll: true });
+  }
+  const onSubmit = ({ target }: Event) => forget(target as Element);
+  const onClick = ({ target }: Event) => {
+    if (!selected || selected.form) return;
+    const button = (target as Element).closest("button");
+    if (button && selected.closest("section")?.contains(button)) forget(button);
+  };
+  const onKey = ({ key, target }: KeyboardEvent) => {
+    if (key === "Enter" && target === selected && !selected.form) forget(selected);
   };
   window.addEventListener("select", onSelect, { capture: true });
   window.addEventListener("submit", onSubmit, { capture: true });
+  window.addEventListener("click", onClick, { capture: true });
+  window.addEventListener("keydown", onKey, { capture: true });
 }
