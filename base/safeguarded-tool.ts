@@ -99,6 +99,8 @@ function beginsLikeKey(text: string): boolean {
  */
 function isKeyMaterial(line: string): boolean {
   if (/^[A-Za-z0-9+/]*=*$|^\W*(?:Proc-Type|DEK-Info):/.test(line.trim())) return true;
+  // Of a key's whole line, whatever a log or a copy with line numbers has put beside it.
+  if (/[A-Za-z0-9+/]{60}/.test(line)) return true;
   const unescaped = line.replace(/\\+[nr]?/g, "");
   const [word, ...others] = unescaped.match(/[A-Za-z0-9][A-Za-z0-9+/=]*|[(){}[\]]|```/g) ?? [];
   // Several words, a bracket or one short word are text or code. They must stay readable below a line

@@ -173,6 +173,21 @@ test.each([
   expect(await call("workspace_search", { query: "0a1b" })).toMatchObject({ count: 2 });
 });
 
+test.each(["web_1  | ", "12: ", "2026-01-02T03:04:05Z INFO [deploy] "])(
+  "shows a model no whole line of a key behind %j, but the lines around it",
+  async (before) => {
+    const { at, call, read } = openHost();
+    const keyLine = `MIIE${randomText}${randomText}`.slice(0, 64);
+    const text = ["begin", privateKeyHeader(), keyLine, keyLine, "-----END", keyLine];
+    writeFileSync(at("app/a.log"), text.map((line) => before + line).join("\n"));
+    const isShown = async (_line: string, index: number) =>
+      (await read("a.log", { line_start: index + 1, line_end: index + 1 })).ok;
+    const shown = await Promise.all(text.map(isShown));
+    expect(shown).toEqual([true, false, false, false, true, true]);
+    expect(await call("workspace_search", { query: "MIIE" })).toMatchObject({ count: 1 });
+  },
+);
+
 test("shows a model text in any letters, but no key below a comment in them", async () => {
   const { at, call, read } = openHost();
   const text = ["Никому не показывайте.", "鍵".repeat(500), "", "Далее: npm install", "npm test"];
