@@ -208,7 +208,10 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
    */
   async function hasAllParts(): Promise<boolean> {
     const { result } = await session.send("Runtime.evaluate", {
-      expression: `performance.getEntriesByType("resource").every((part) => part.responseStatus > 0)`,
+      // The frames of previews tell nothing of their status.
+      expression: `performance.getEntriesByType("resource")
+        .filter(({ name }) => name.startsWith("${PAGE_ORIGIN}/"))
+        .every(({ responseStatus }) => responseStatus > 0)`,
     });
     return result.value;
   }
