@@ -51,12 +51,17 @@ test("pictures wait until the browser has taken those before, but never for anot
   const second = await open("b");
   await vi.waitFor(() => expect(sent()).toEqual(["a 1", "a 2", "b 1", "b 2"]));
   // Refused, since the player has jumped meanwhile: that counts as well.
-  say({ id: taken.get("b 1"), error: { message: "Invalid InterceptionId." } });
+  const gone = { message: "Invalid InterceptionId." };
+  say({ id: taken.get("b 1"), error: gone });
   await vi.waitFor(() => expect(sent().slice(4)).toEqual(["b 3"]));
-  // Closed half-way: what is left is neither read nor sent.
+  const third = await open("c");
+  await vi.waitFor(() => expect(sent().slice(5)).toEqual(["c 1", "c 2"]));
+  // Closed half-way, or crashed: what is left is neither read nor sent.
   first.destroy();
   connection.forget("a");
+  say({ sessionId: "c", method: "Inspector.targetCrashed" });
+  for (const name of ["c 1", "c 2"]) say({ id: taken.get(name), error: gone });
   say({ id: taken.get("b 2"), result: {} });
-  await vi.waitFor(() => expect(sent().slice(5)).toEqual(["b 4"]));
-  second.destroy();
+  await vi.waitFor(() => expect(sent().slice(7)).toEqual(["b 4"]));
+  for (const view of [second, third]) view.destroy();
 });

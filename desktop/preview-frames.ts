@@ -59,8 +59,11 @@ export function createPreviewFrames(
     paused: Protocol.Fetch.RequestPausedEvent,
   ) {
     if (paused.resourceType === "Document") return answer(session, preview, paused);
-    await preview.inTurn(async () => {
-      if (previews.has(preview.id)) await answer(session, preview, paused);
+    const { inTurn } = preview;
+    await inTurn(async () => {
+      // Nobody waits any more for what was asked before the preview was closed or has crashed.
+      const isAwaited = previews.has(preview.id) && preview.inTurn === inTurn;
+      if (isAwaited) await answer(session, preview, paused);
     });
   }
 
@@ -153,7 +156,10 @@ export function createPreviewFrames(
       preview.frames.push(frame);
       preview.pdf?.attached(frame);
       const { session } = frame;
-      session.on("Inspector.targetCrashed", () => preview.emit({ kind: "crashed" }));
+      session.on("Inspector.targetCrashed", () => {
+        preview.inTurn = createLimitedQueue(ANSWERS_AT_ONCE);
+        preview.emit({ kind: "crashed" });
+      });
       session.tell("Inspector.enable");
       session.on("Fetch.requestPaused", (paused) => void answerInTurn(session, preview, paused));
       session.tell("Fetch.enable", { patterns: [{ urlPattern: "http*" }] });
