@@ -97,6 +97,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     /** The page has crashed, and none has loaded since. */
     hasCrashed: false,
     followsCrash: false,
+    /** The user was in the window when its page crashed. */
+    hadKeyboard: false,
     /** The page agreed to go, or is not asked. */
     free: false,
     /** Vantor itself opens the page. Whoever else leads there would throw away what is in it. */
@@ -168,6 +170,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
   });
   session.on("Inspector.targetCrashed", () => {
     console.error("The window's page crashed.");
+    // One that crashes while it loads has not had it yet.
+    state.hadKeyboard = state.focused || (state.hasCrashed && state.hadKeyboard);
     state.hasCrashed = true;
     // One that crashes while it loads might do so for ever, so it is left alone for a while.
     const pauseMs = state.hasLoaded ? 0 : CRASH_PAUSE_MS;
@@ -191,6 +195,8 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       // A page that nobody has touched yet would be closed without being asked.
       if (state.followsCrash) {
         session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+        // Else it is deaf to keys until it is clicked.
+        if (state.hadKeyboard) session.tell("Page.bringToFront");
       }
       resolve();
     });

@@ -44,6 +44,15 @@ test("a window that no debugging client looks into shows all that runs beside it
   await expect.poll(() => sees("#agent-thread .diagram-canvas svg")).toBe(true);
 });
 
+test("the keyboard is in the page that follows a crash, as it was before", async () => {
+  const { click, look, send, text } = await startDemo("a.txt", "");
+  await click("#agent-prompt");
+  expect(await look("body", "document.hasFocus()")).toBe(true);
+  await expect(send("Page.crash")).rejects.toThrow("Target crashed");
+  await expect.poll(() => text(".startup-failure")).toContain("The window has crashed");
+  expect(await look("body", "document.hasFocus()")).toBe(true);
+});
+
 /** The demo's agent in a project with a further file. Only Vantor itself has its hands on the window. */
 async function startDemo(name: string, content: string) {
   const { home, project } = await prepareHome();
@@ -99,6 +108,8 @@ async function startDemo(name: string, content: string) {
 
   await expect.poll(() => sees("#startup-screen")).toBe(false);
   return {
+    send,
+    look,
     sees,
     text: (selector: string): Promise<string> => look(selector, "element.innerText"),
     async click(selector: string, times = 1) {
