@@ -11,6 +11,7 @@ interface FrameKey {
   kind: "key";
   key: string;
   code: string;
+  keyCode: number;
   ctrlKey: boolean;
   altKey: boolean;
   shiftKey: boolean;

@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../common/shortcut-key";
 import type { FileDialogRequest, FolderListing } from "../window-operations";
 import markup from "./file-dialog.html";
 import { createFileList } from "./file-list";
@@ -223,8 +224,7 @@ export function showFileDialog(
     parts.filter.addEventListener("change", () => drawList());
     parts.showHidden.addEventListener("change", () => drawList());
     dialog.addEventListener("keydown", (event) => {
-      // With Caps Lock on, "h" is "H".
-      const letter = event.key.toLowerCase();
+      const letter = shortcutKey(event);
       if (event.altKey && event.key === "ArrowUp") goUp();
       else if (event.ctrlKey && letter === "h") parts.showHidden.click();
       else if (event.ctrlKey && letter === "l") parts.path.select();

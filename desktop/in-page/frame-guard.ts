@@ -33,8 +33,8 @@ function isForWindow(event: KeyboardEvent) {
 // The window takes what is reported for the user's own doing: what a script makes up is none of it.
 listenLast("keydown", (event) => {
   if (!event.isTrusted || !isForWindow(event)) return reportActivity(event);
-  const { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat } = event;
-  report({ kind: "key", key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
+  const { key, code, keyCode, ctrlKey, altKey, shiftKey, metaKey, repeat } = event;
+  report({ kind: "key", key, code, keyCode, ctrlKey, altKey, shiftKey, metaKey, repeat });
 });
 addEventListener("pointerdown", ({ isTrusted }) => isTrusted && report({ kind: "press" }), true);
 addEventListener("pointermove", reportActivity, { capture: true, passive: true });

@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../common/shortcut-key";
 import type {
   LayerReport,
   PickerRequest,
@@ -146,8 +147,8 @@ const isForInputMethod = ({ isComposing, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 0 || keyCode === 229;
 
 /** Only the browser itself may hand over what the clipboard holds. */
-const isPaste = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
-  ((ctrlKey || metaKey) && key.toLowerCase() === "v") || (shiftKey && key === "Insert");
+const isPaste = ({ key, keyCode, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+  ((ctrlKey || metaKey) && shortcutKey({ key, keyCode }) === "v") || (shiftKey && key === "Insert");
 
 function keyOf(type: TabKey["type"], event: KeyboardEvent): TabKey {
   const { key, code, keyCode, location, repeat } = event;

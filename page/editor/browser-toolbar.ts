@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../common/shortcut-key";
 import type { BrowserEvent, BrowserGrants } from "../../common/views";
 import { BLANK_PAGE, hostOf, isAllowedBrowserUrl } from "../../common/web-address";
 import { el } from "../shell/element";
@@ -95,7 +96,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
   /** While the keyboard is in the toolbar or in the page itself. */
   function takeKey(event: KeyboardEvent) {
-    const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
+    const key = event.ctrlKey ? `Ctrl+${shortcutKey(event)}` : event.key;
     const act = {
       F12: () => inspect.click(),
       "Ctrl+l": address.focus,

@@ -10,6 +10,7 @@ import {
 } from "@codemirror/search";
 import type { EditorState, StateCommand, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { shortcutKey } from "../../common/shortcut-key";
 import { elements } from "../shell/elements";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 
@@ -175,9 +176,8 @@ export function mountEditorFindBar(views: FindBarViews) {
   parts.closeButton.addEventListener("click", close);
   bar.addEventListener("keydown", (event) => {
     if (event.isComposing) return;
-    const { shiftKey, target } = event;
-    // With Caps Lock on, "f" is "F".
-    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+    const { key, shiftKey, target } = event;
+    const letter = shortcutKey(event);
     const direction = shiftKey ? "backward" : "forward";
     const withMod = (event.ctrlKey || event.metaKey) && !event.altKey;
     const isMod = withMod && !shiftKey;
@@ -186,9 +186,9 @@ export function mountEditorFindBar(views: FindBarViews) {
     else if (key === "Enter" && target === query) find(direction);
     else if (key === "Enter" && target === replace) shiftKey ? replaceEach() : replaceOne();
     else if (key === "F3") find(direction);
-    else if (isMod && (key === "f" || key === "h")) open(key === "h");
-    else if (isOnButton && isMod && key === "z") stepInText(undo);
-    else if (isOnButton && withMod && key === (shiftKey ? "z" : "y")) stepInText(redo);
+    else if (isMod && (letter === "f" || letter === "h")) open(letter === "h");
+    else if (isOnButton && isMod && letter === "z") stepInText(undo);
+    else if (isOnButton && withMod && letter === (shiftKey ? "z" : "y")) stepInText(redo);
     else return;
     event.preventDefault();
   });

@@ -17,11 +17,17 @@ test.each([
   ["Ctrl Unidentified", "Mod+`", false, "BracketLeft"],
   ["Ctrl ²", "Mod+`", false, "Backquote"],
   ["Ctrl Dead", "Mod+`", false, "Backquote"],
+  // Of Russia and Israel.
+  ["Ctrl Shift З", "Mod+Shift+P", true, "KeyP"],
+  ["Ctrl '", "Mod+W", true, "KeyW"],
+  ["Ctrl ё", "Mod+`", true, "Backquote"],
+  ["Ctrl ё", "Mod+\\", false, "Backquote"],
 ])("%s pressed for %s: %s %s", (pressed, accelerator, expected, code = "") => {
   const keys = pressed.split(" ");
   const event = {
     key: keys.at(-1) ?? "",
     code,
+    keyCode: code.startsWith("Key") ? code.charCodeAt(3) : 0,
     ctrlKey: keys.includes("Ctrl"),
     metaKey: keys.includes("Meta"),
     shiftKey: keys.includes("Shift"),

@@ -1,6 +1,16 @@
 import type { PlatformInfo } from "../../../common/platform";
+import { shortcutKey } from "../../../common/shortcut-key";
 
-type Keys = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
+type Keys = Pick<
+  KeyboardEvent,
+  "key" | "code" | "keyCode" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey"
+>;
+
+/**
+ * Under Wayland the browser has no name for the key of "`" while Ctrl is held, only its place. Nor has
+ * that key such a sign on a keyboard for other letters.
+ */
+const NAMED_BY_PLACE = /^(?:Unidentified|(?!\p{Script=Latin})\p{Letter})$/u;
 
 /** What some keyboards say for the same key. */
 const OTHER_NAMES: Partial<Record<string, string>> = { "\\": "|", "`": "Backquote" };
@@ -23,7 +33,6 @@ export function matchMenuAccelerator(event: Keys, accelerator: string): boolean 
   if (key === undefined || event.altKey || event.shiftKey !== withShift) return false;
   if (!event.metaKey && !event.ctrlKey) return false;
   if (event.key === OTHER_NAMES[key]) return true;
-  // Under Wayland the browser has no name for this key while Ctrl is held, only its place.
-  if (key === "`" && event.key === "Unidentified") return event.code === "Backquote";
-  return key.length === 1 ? event.key.toLowerCase() === key.toLowerCase() : event.key === key;
+  if (key === "`" && NAMED_BY_PLACE.test(event.key)) return event.code === "Backquote";
+  return key.length === 1 ? shortcutKey(event) === key.toLowerCase() : event.key === key;
 }
