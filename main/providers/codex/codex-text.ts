@@ -35,9 +35,13 @@ export function createReplyText(onLine: (line: string) => void) {
 
   return {
     add,
-    /** A finished message. Those that the agent sends while it works on never come in pieces. */
+    /**
+     * A finished message. Those that the agent sends while it works on never come in pieces. Its last
+     * line doesn't wait for the next message, since the agent may work for minutes before that.
+     */
     addWhole(text: string, id: string) {
       if (!heardOf.has(id)) add(text, id);
+      if (id === messageId) endLine();
     },
     /** The reply is over, and with it the last line. */
     end: endLine,

@@ -42,6 +42,23 @@ test("shows messages that come whole, and none of them twice", async () => {
   expect(turn.lines).toEqual(["On it.", "", "Which one?", "- this"]);
 });
 
+test("shows what the agent has said before it works on", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const turn = send();
+  await codex.asked("turn/start");
+  const threadId = "thread-1";
+  const say = (delta: string, itemId: string) =>
+    codex.notify("item/agentMessage/delta", { threadId, itemId, delta });
+  say("I look first.", "a");
+  const item = { type: "agentMessage", id: "a", text: "I look first." };
+  codex.notify("item/completed", { threadId, item });
+  await expect.poll(() => turn.lines).toEqual(["I look first."]);
+  say("Done.", "b");
+  completed(threadId, "turn-1");
+  await turn.outcome;
+  expect(turn.lines).toEqual(["I look first.", "", "Done."]);
+});
+
 test("the first turn after a start has the model that the user has chosen", async () => {
   const { codex, session, send, completed } = await openCodexStage({
     "account/rateLimits/read": "refused",
