@@ -6,6 +6,7 @@ import { attachmentPayload } from "../../common/user-display";
 import { openAgentHost } from "../../test/agent-host-stage";
 import { type AgentStep, agentScript } from "../../test/scripted-agent";
 import type { AccessQuestion, AgentHostInputs } from "./turns/agent-host-inputs";
+import type { ProviderTurn } from "./turns/provider-adapter";
 
 const CANCELLED = ["status: Cancelled", "exit: Cancelled"];
 const COMPLETED = ["exit: Exited 0", "status: Completed"];
@@ -262,6 +263,21 @@ test("an agent that dies instead of answering fails the turn", async () => {
   expect(await fault()).toBeNull();
   // The text of a failure may hold a key.
   expect(warn.mock.lastCall).toEqual(["A provider failed instead of answering:", "Error"]);
+});
+
+test("why an agent has failed is no part of the sentence in which it broke off", async () => {
+  const { inputs, send, settled, told } = await openAgentHost();
+  Object.assign(inputs.providers["openai-chatgpt"] ?? {}, {
+    async sendTurn({ onText }: ProviderTurn) {
+      onText("First I");
+      onText("The connection was lost.", "vantor");
+      return "failed";
+    },
+  });
+  await send("ask");
+  await settled();
+  const lines = told().filter((each) => each.startsWith("text: "));
+  expect(lines).toEqual(["text: First I", "text: ", "text: The connection was lost."]);
 });
 
 test("an agent that stops by itself ends the turn for the user too", async () => {

@@ -163,7 +163,10 @@ export function createTurnRun({ input, lanes, ledger, events, ends, active }: Tu
 
   /** What a turn says after its end is for nobody. */
   function hear(turn: Turn, line: string, byVantor = false) {
-    if (lanes.isCurrent(turn)) events.say(turn.conversationId, line, { byVantor });
+    if (!lanes.isCurrent(turn)) return;
+    // Else Vantor's words would end the sentence in which the agent broke off.
+    if (byVantor && turn.lastLine !== "") events.say(turn.conversationId, "");
+    events.say(turn.conversationId, line, { byVantor });
   }
 
   function earlierTurns(conversationId: string, { attachments }: PreparedTurn): SeedTurn[] {
