@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserSession } from "./browser-connection";
 import type { ViewQuestion } from "./embedded-views";
+import type { TabHistory } from "./tab-history";
 
 /** Most pages answer at once. */
 const ANSWER_MS = 300;
@@ -20,6 +21,7 @@ export interface TabExit {
  */
 export function createTabExit(
   session: BrowserSession,
+  history: TabHistory,
   openQuestion: () => ViewQuestion | undefined,
 ): TabExit {
   let hasCrashed = false;
@@ -34,28 +36,35 @@ export function createTabExit(
     if (frame.parentId === undefined) [hasCrashed, isForced] = [false, false];
   });
 
+  /** The user still has to say whether the page may be left. */
+  const isUsersTurn = () => openQuestion()?.about === "beforeunload";
+
+  async function isHanging(): Promise<boolean> {
+    const asked = session.send("Runtime.evaluate", { expression: "0" });
+    const answer = asked.catch(() => undefined).then(() => true);
+    for (let waitedMs = 0; waitedMs < PATIENCE_MS; waitedMs += ANSWER_MS) {
+      const isThere = await Promise.race([answer, wait(ANSWER_MS, false, { ref: false })]);
+      if (isThere || isUsersTurn()) return false;
+      // Meanwhile the browser hands nothing on to the page that is there. This would also end its
+      // uploads, so only a page that the user has agreed to leave is told.
+      if (history.awaited()) session.tell("Page.stopLoading");
+    }
+    return true;
+  }
+
   return {
     isForced: () => isForced,
     async clear() {
       // It answers nothing before the next page.
-      if (hasCrashed) return;
-      const question = openQuestion();
-      // The user still has to say whether the page may be left.
-      if (question?.about === "beforeunload") return;
-      question?.answer(false);
-      const asked = session.send("Runtime.evaluate", { expression: "0" });
-      const answer = asked.catch(() => undefined).then(() => true);
-      const later = (ms: number) => wait(ms, false, { ref: false });
-      if (await Promise.race([answer, later(ANSWER_MS)])) return;
-      // While another page is awaited, the browser hands nothing on to this one.
-      session.tell("Page.stopLoading");
-      if (await Promise.race([answer, later(PATIENCE_MS)])) return;
+      if (hasCrashed || isUsersTurn()) return;
+      openQuestion()?.answer(false);
+      if (!(await isHanging())) return;
       isForced = true;
       const crashed = new Promise<void>((resolve) => {
         onCrashed = resolve;
       });
       session.tell("Page.crash");
-      await Promise.race([crashed, later(PATIENCE_MS)]);
+      await Promise.race([crashed, wait(PATIENCE_MS, undefined, { ref: false })]);
       // One that lives on is the user's as before, with all that it asks.
       isForced = hasCrashed;
     },

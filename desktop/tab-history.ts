@@ -11,8 +11,8 @@ const REPORT_INTERVAL_MS = 100;
 export interface TabHistory {
   /** Tells again where the tab stands. */
   report(): void;
-  /** The address of another page that is on its way, if there is one. */
-  awaited(): string | undefined;
+  /** What is on its way, if anything is: another page, or the same one anew. */
+  awaited(): { url: string; isReload: boolean } | undefined;
   /** Missing where there is no way. */
   look(): Promise<Partial<Record<"previous" | "next", Protocol.Page.NavigationEntry>>>;
   goBack(): void;
@@ -28,12 +28,12 @@ export function createTabHistory(
   let isDue = false;
   let isReporting = false;
   let started: { loaderId: string; url: string } | undefined;
-  let awaited: string | undefined;
+  let awaited: ReturnType<TabHistory["awaited"]>;
 
   session.on("Page.frameStartedNavigating", ({ frameId, loaderId, url, navigationType }) => {
     if (frameId !== mainFrameId || /same/i.test(navigationType)) return;
     started = { loaderId, url };
-    awaited = /reload/i.test(navigationType) ? undefined : url;
+    awaited = { url, isReload: /reload/i.test(navigationType) };
     emit({ kind: "navigating" });
   });
   // Also when none comes, but not when the page that is still there has its last picture.

@@ -1,4 +1,5 @@
 import type { BrowserSession } from "./browser-connection";
+import { NO_PAGE } from "./embedded-views";
 import type { TabExit } from "./tab-exit";
 import type { TabHistory } from "./tab-history";
 
@@ -16,9 +17,14 @@ export function createTabLoading(
 ): TabLoading {
   /** The second request for a page that was still awaited. */
   let again: Promise<void> | undefined;
+  let requests = 0;
 
   async function request(url: string) {
+    requests += 1;
+    const own = requests;
     await exit.clear();
+    // A page that is slow to be left holds up several, and the last one counts.
+    if (own !== requests) throw new Error(NO_PAGE);
     const { errorText } = await session.send("Page.navigate", { url });
     if (errorText !== undefined) throw new Error(errorText);
   }
@@ -40,8 +46,10 @@ export function createTabLoading(
     },
     reload() {
       const awaited = history.awaited();
-      if (awaited === undefined) return void exit.clear().then(() => session.tell("Page.reload"));
-      again = request(awaited);
+      if (!awaited || awaited.isReload) {
+        return void exit.clear().then(() => session.tell("Page.reload"));
+      }
+      again = request(awaited.url);
       // Perhaps nobody waits for it, as when a link has led there.
       again.catch(() => undefined);
     },

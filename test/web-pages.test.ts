@@ -273,6 +273,44 @@ test("a page asks the user also after a server has been silent twice", async () 
   await expect.poll(last).toMatchObject({ title: "false" });
 });
 
+test("a busy page on which the user stays loses nothing", async () => {
+  let uploads = 0;
+  const site = await serveSite(({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    if (url === "/upload") {
+      uploads += 1;
+      return setTimeout(() => response.end(), 2000);
+    }
+    response.end(`<textarea></textarea><script>
+      const work = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };
+      oninput = () => {
+        fetch("/upload", { method: "POST" }).then(() => { document.title = "sent"; });
+        setTimeout(work, 50, 1000);
+      };
+      onbeforeunload = (event) => { work(200); event.preventDefault(); };
+    </script>`);
+  });
+  const { view } = await openTab(site);
+  await click(view, "textarea");
+  await stage.page.keyboard.type("a");
+  await expect.poll(() => uploads).toBe(1);
+  const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  await later(100);
+  const leave = (path: string) => void view.load(`${site}${path}`).catch(() => undefined);
+  const stay = stage.page.getByRole("button", { name: "Stay" });
+  leave("one");
+  await stay.click();
+  await expect.poll(title(view)).toBe("sent");
+
+  // The second comes just before the question, which the user thinks over.
+  leave("one");
+  await later(100);
+  leave("two");
+  await later(4000);
+  await stay.click();
+  expect(await title(view)()).toBe("sent");
+});
+
 test.each(["an address", "a link"])(
   "Reload asks once more for the page that %s leads to while it is awaited",
   async (from) => {
