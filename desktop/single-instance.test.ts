@@ -18,3 +18,18 @@ test.skipIf(process.platform === "win32")(
     expect(laterLaunch).toHaveBeenCalledTimes(1);
   },
 );
+
+test.skipIf(process.platform === "win32")(
+  "of two that start at once while another user has the name, one goes on",
+  async () => {
+    const folder = temporaryFolder();
+    const start = () => claimSingleInstance(folder, () => true);
+    expect([await start(), await start()]).toEqual([true, false]);
+    const own = process.getuid?.() ?? 0;
+    const user = vi.spyOn(process, "getuid");
+    onTestFinished(() => user.mockRestore());
+    // Both look for the same name, and take its holder for a stranger.
+    for (const id of [own, own, 12_345, 12_345]) user.mockReturnValueOnce(id);
+    expect((await Promise.all([start(), start()])).sort()).toEqual([false, true]);
+  },
+);
