@@ -310,15 +310,20 @@ export function mountAgent(hooks: AgentPanelHooks) {
       panel.draft.trim() !== "" ||
       panel.attachments.length > 0 ||
       panel.chats.some(({ returned }) => returned.length > 0),
-    /** What a crash of the page would take away, and the mode that was chosen for it. */
-    unsentMessage: () => (panel.draft === "" ? {} : { message: panel.draft, mode: panel.mode }),
-    async bringBackMessage({ message = "", mode }: Readonly<Record<string, string>>) {
+    /** What a crash of the page would take away: the message, the mode chosen for it, and its chat. */
+    unsentMessage: () => ({
+      ...(panel.current && { chat: panel.current.id }),
+      ...(panel.draft !== "" && { message: panel.draft, mode: panel.mode }),
+    }),
+    async bringBackMessage({ message = "", mode, chat }: Readonly<Record<string, string>>) {
       // The user may have gone on typing.
       panel.draft = message + panel.draft;
       redraw();
       const chosen = AGENT_MODES.find((each) => each === mode);
       // The chat comes with the mode of its last message.
       await begun;
+      // The one that was opened last may be that of another window.
+      if (chat) await chats.ensureShown(chat);
       if (!chosen || !panel.current) return;
       panel.current.mode = chosen;
       redraw();

@@ -1,6 +1,8 @@
 import { createInlineNotice } from "../shell/notices";
 import type { Panels } from "./panels";
 import { showFailure } from "./startup-screen";
+import { recoveries } from "./wire-files";
+import type { Workspace } from "./workspace";
 
 /** What is typed in this time before a crash is lost. */
 const PAUSE_MS = 300;
@@ -11,14 +13,18 @@ const PAUSE_FOR_WORK = 30;
  * Where system memory runs out, the page is the first to be ended. Its window loads it anew, and what
  * was typed comes back from the main process.
  */
-export async function recoverFromCrash(panels: Panels): Promise<void> {
+export async function recoverFromCrash(panels: Panels, workspace: Workspace): Promise<void> {
   const texts = await vantor.app.unsavedBeforeCrash().catch(() => null);
   if (texts) {
     await panels.editor?.bringBackTexts(texts);
-    void panels.chat?.bringBackMessage(texts);
     tellOfCrash();
+    // The text on show has led to its own project.
+    await workspace.chosenProjectId();
+    if (texts.project) await panels.files?.focusProject(texts.project);
+    await panels.chat?.bringBackMessage(texts);
+    recoveries.postMessage(null);
   }
-  panels.crashCopy = createCrashCopy(panels);
+  panels.crashCopy = createCrashCopy(panels, workspace);
   panels.crashCopy.noteChange();
 }
 
@@ -32,12 +38,15 @@ function tellOfCrash() {
 }
 
 /** Tells the main process what is unsaved. */
-function createCrashCopy({ editor, chat }: Panels) {
+function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
   let told = new Map<string, unknown>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
 
-  const unsaved = () => Object.entries({ ...editor?.unsavedTexts(), ...chat?.unsentMessage() });
+  function unsaved() {
+    const project = workspace.focusedProjectId() ?? "";
+    return Object.entries({ ...editor?.unsavedTexts(), ...chat?.unsentMessage(), project });
+  }
 
   function tell() {
     clearTimeout(timer);

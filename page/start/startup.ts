@@ -91,7 +91,7 @@ export async function startPage(): Promise<void> {
   followFilesystem(panels, workspace);
   followOtherWindows(panels, workspace);
   await filesReady;
-  await recoverFromCrash(panels);
+  await recoverFromCrash(panels, workspace);
   if (!startsBlank()) void panels.editor?.reopenKeptTabs();
   void panels.account?.refresh();
 }

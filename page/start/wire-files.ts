@@ -103,8 +103,15 @@ export function followFilesystem(panels: Panels, workspace: Workspace): void {
   });
 }
 
+/** Tells all windows that one is back from a crash. */
+export const recoveries = new BroadcastChannel("vantor-recoveries");
+
 /** Windows share the projects, and the main process is with one of them at a time. */
 export function followOtherWindows(panels: Panels, workspace: Workspace): void {
+  // That one has led the main process to its own project and chat, wherever the user is.
+  recoveries.addEventListener("message", () => {
+    if (document.hasFocus()) window.dispatchEvent(new Event("focus"));
+  });
   window.addEventListener("focus", () => {
     workspace.resumeFocus();
     void panels.files?.followProjects();
