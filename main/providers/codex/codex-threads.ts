@@ -33,6 +33,8 @@ interface Binding extends CodexThread {
   readonly place: string;
   readonly tools: string;
   isAsleep: boolean;
+  /** Codex starts a tool server once for each thread, and never again when it has died. */
+  hasLostServer: boolean;
 }
 
 /** Codex's threads by conversation. They live as long as Codex runs. */
@@ -56,16 +58,20 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
     const dynamicTools = externalMcpDynamicTools(tools);
     const wanted = { place: JSON.stringify(place), tools: JSON.stringify(dynamicTools) };
     const known = threads.get(conversationId);
-    const isFit =
-      known?.isAsleep === false && known.place === wanted.place && known.tools === wanted.tools;
-    if (isFit) return keep(conversationId, known);
+    const isSame = known?.place === wanted.place && known.tools === wanted.tools;
+    if (isSame && !known.isAsleep && !known.hasLostServer) return keep(conversationId, known);
     onOpening();
     const params = threadParams(place, model);
     const opened =
       (known?.tools === wanted.tools && (await continued(known, params))) ||
       (await started(params, dynamicTools));
     if (known) putToSleep(known);
-    return keep(conversationId, { ...wanted, ...opened, isAsleep: false });
+    return keep(conversationId, {
+      ...wanted,
+      ...opened,
+      isAsleep: false,
+      hasLostServer: false,
+    });
   }
 
   function keep(conversationId: string, thread: Binding): Binding {
@@ -118,6 +124,11 @@ export function createCodexThreads({ request }: Pick<CodexServer, "request">) {
     miss(conversationId: string) {
       const thread = threads.get(conversationId);
       if (thread) thread.isInformed = false;
+    },
+    /** A tool server doesn't answer any more: the next turn gets new ones. */
+    loseServer(conversationId: string) {
+      const thread = threads.get(conversationId);
+      if (thread) thread.hasLostServer = true;
     },
     releaseAll(isFree: Promise<unknown>) {
       for (const conversationId of [...threads.keys()]) release(conversationId, isFree);

@@ -177,6 +177,26 @@ test("a conversation goes on when its tool servers change, and is told anew when
   expect((await ask({ mcp: bridge })).isTold).toBe(true);
 });
 
+test("a conversation whose tool server has died gets a new one with the next message", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const [threadId, type] = ["thread-1", "mcpToolCall"];
+  const results = [
+    { error: null, result: { isError: true } },
+    { error: { message: "Transport closed" }, result: null },
+  ];
+  for (const [index, result] of results.entries()) {
+    const turn = send();
+    await codex.asked("turn/start", index + 1);
+    codex.notify("item/completed", { threadId, item: { type, id: "call", ...result } });
+    completed(threadId, `turn-${index + 1}`);
+    await turn.outcome;
+  }
+  expect(codex.methods()).not.toContain("thread/fork");
+  void send();
+  expect(await codex.asked("turn/start", 3)).toMatchObject({ threadId: "thread-2" });
+  expect(await codex.asked("thread/fork")).toMatchObject({ threadId });
+});
+
 test("only so many conversations keep their tool servers, and all can go on", async () => {
   const { codex, send, completed } = await openCodexStage({
     "turn/start": ({ threadId }) => {

@@ -224,7 +224,10 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       case "thread/started":
         return subagents.noteThread(params, turn);
       case "item/completed":
-        if (own && own === turn) addMessage(own, params.item);
+        if (own && own === turn) {
+          addMessage(own, params.item);
+          if (hasGotNoAnswer(params.item)) threads.loseServer(own.turn.conversationId);
+        }
         return subagents.noteItem(params, turn);
       case "item/started":
         return subagents.noteItem(params, turn);
@@ -331,6 +334,10 @@ function addMessage({ text }: RunningTurn, item: unknown) {
   if (!isPlainObject(item) || item.type !== "agentMessage") return;
   if (isShown(item.text) && isMessageId(item.id)) text.addWhole(item.text, item.id);
 }
+
+/** Of a tool server. What a tool says has gone wrong is an answer, too. */
+const hasGotNoAnswer = (item: unknown) =>
+  isPlainObject(item) && item.type === "mcpToolCall" && isPlainObject(item.error);
 
 const isShown = (text: unknown): text is string => typeof text === "string" && !text.includes("\0");
 
