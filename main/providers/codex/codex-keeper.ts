@@ -56,6 +56,8 @@ export function createCodexKeeper(input: CodexKeeperInput) {
   const subagentsCapable = login === "chatgpt";
   /** A turn holds it from its start to its end. */
   const inTurn = createSerialQueue();
+  /** The running one and those behind it. */
+  let turnsUnderWay = 0;
   let installed = false;
   let running: RunningCodex | undefined;
   let starting: Promise<boolean> | undefined;
@@ -158,6 +160,17 @@ export function createCodexKeeper(input: CodexKeeperInput) {
     return running.turns.run(turn);
   }
 
+  /** The turn before may take long, and may itself wait for the user. */
+  async function queueTurn(turn: ProviderTurn): Promise<TurnOutcome> {
+    if (turnsUnderWay > 0) turn.onActivity({ op: "phase", phase: "Waiting for another chat" });
+    turnsUnderWay += 1;
+    try {
+      return await inTurn(() => sendTurn(turn));
+    } finally {
+      turnsUnderWay -= 1;
+    }
+  }
+
   return {
     home,
     /** Where Codex is. Starts nothing. */
@@ -170,7 +183,7 @@ export function createCodexKeeper(input: CodexKeeperInput) {
     isRunning,
     /** For what must not happen during a turn. */
     inTurn,
-    sendTurn: (turn: ProviderTurn) => inTurn(() => sendTurn(turn)),
+    sendTurn: queueTurn,
     endTurn: () => running?.turns.stop(),
     release: (conversationId: string) => running?.turns.release(conversationId),
     /** Ends Codex and its turn at once, and settles when it is gone. The next use starts it again. */

@@ -197,6 +197,20 @@ test("a conversation whose tool server has died gets a new one with the next mes
   expect(await codex.asked("thread/fork")).toMatchObject({ threadId });
 });
 
+test("says that a turn waits for another chat's, and runs it after that", async () => {
+  const { codex, send, completed } = await openCodexStage();
+  const first = send();
+  await codex.asked("turn/start");
+  const second = send({ conversationId: "another chat" });
+  expect(second.phases).toEqual(["Waiting for another chat"]);
+  completed("thread-1", "turn-1");
+  await codex.asked("turn/start", 2);
+  completed("thread-2", "turn-2");
+  expect([await first.outcome, await second.outcome]).toEqual(["completed", "completed"]);
+  expect(first.phases).not.toContain("Waiting for another chat");
+  expect(second.phases.slice(1, 3)).toEqual(["Starting conversation", "generating"]);
+});
+
 test("only so many conversations keep their tool servers, and all can go on", async () => {
   const { codex, send, completed } = await openCodexStage({
     "turn/start": ({ threadId }) => {
