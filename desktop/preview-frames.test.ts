@@ -38,6 +38,7 @@ test("pictures wait until the browser has taken those before, but never for anot
     const serve = async () => ({ status: 200, headers: {}, body });
     const view = await previews.create({ kind: "preview", id, shows: "html", serve });
     previews.answerRequest(ask(id, "Document", "a.html") as never);
+    await vi.waitFor(() => expect(taken.has(`${id} a.html`)).toBe(true));
     previews.attached({ id, outerId: id, session: connection.session(id) } as GuardedFrame);
     for (const name of ["1", "2", "3", "4"]) {
       say({ sessionId: id, method: "Fetch.requestPaused", params: ask(id, "Image", name) });
@@ -56,12 +57,19 @@ test("pictures wait until the browser has taken those before, but never for anot
   await vi.waitFor(() => expect(sent().slice(4)).toEqual(["b 3"]));
   const third = await open("c");
   await vi.waitFor(() => expect(sent().slice(5)).toEqual(["c 1", "c 2"]));
+  // Loaded anew: the next pictures wait for none of those before.
+  const fourth = await open("d");
+  await vi.waitFor(() => expect(sent().slice(7)).toEqual(["d 1", "d 2"]));
+  for (const [type, name] of Object.entries({ Document: "b.html", Image: "5" })) {
+    say({ sessionId: "d", method: "Fetch.requestPaused", params: ask("d", type, name) });
+    await vi.waitFor(() => expect(taken.has(`d ${name}`)).toBe(true));
+  }
   // Closed half-way, or crashed: what is left is neither read nor sent.
   first.destroy();
   connection.forget("a");
   say({ sessionId: "c", method: "Inspector.targetCrashed" });
-  for (const name of ["c 1", "c 2"]) say({ id: taken.get(name), error: gone });
+  for (const name of ["c 1", "c 2", "d 1", "d 2"]) say({ id: taken.get(name), error: gone });
   say({ id: taken.get("b 2"), result: {} });
-  await vi.waitFor(() => expect(sent().slice(7)).toEqual(["b 4"]));
-  for (const view of [second, third]) view.destroy();
+  await vi.waitFor(() => expect(sent().slice(9)).toEqual(["d 5", "b 4"]));
+  for (const view of [second, third, fourth]) view.destroy();
 });

@@ -13,6 +13,7 @@ import { createViewEvents } from "./view-events";
 const PART_BYTES = 2 * 1024 * 1024;
 /** While the browser takes one, the next is read and written. More would only hold up others. */
 const ANSWERS_AT_ONCE = 2;
+const newQueue = () => createLimitedQueue(ANSWERS_AT_ONCE);
 
 interface PreviewFrames {
   create(options: PreviewOptions): Promise<EmbeddedView>;
@@ -61,7 +62,8 @@ export function createPreviewFrames(
     if (paused.resourceType === "Document") return answer(session, preview, paused);
     const { inTurn } = preview;
     await inTurn(async () => {
-      // Nobody waits any more for what was asked before the preview was closed or has crashed.
+      // Nobody waits any more for what was asked before the preview was closed or loaded anew, or has
+      // crashed.
       const isAwaited = previews.has(preview.id) && preview.inTurn === inTurn;
       if (isAwaited) await answer(session, preview, paused);
     });
@@ -75,7 +77,7 @@ export function createPreviewFrames(
     const preview: Preview = {
       ...options,
       frames: [],
-      inTurn: createLimitedQueue(ANSWERS_AT_ONCE),
+      inTurn: newQueue(),
       pdf,
       emit,
     };
@@ -157,7 +159,7 @@ export function createPreviewFrames(
       preview.pdf?.attached(frame);
       const { session } = frame;
       session.on("Inspector.targetCrashed", () => {
-        preview.inTurn = createLimitedQueue(ANSWERS_AT_ONCE);
+        preview.inTurn = newQueue();
         preview.emit({ kind: "crashed" });
       });
       session.tell("Inspector.enable");
@@ -189,7 +191,7 @@ function markupOf(shows: PreviewOptions["shows"]): FrameMarkup {
 async function answer(
   session: BrowserSession,
   preview: Preview | undefined,
-  { requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent,
+  { requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent,
 ) {
   const refuse = () => {
     session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -203,6 +205,8 @@ async function answer(
     return undefined;
   });
   if (!found) return refuse();
+  // It takes the place of the one before, whose pictures nobody will see.
+  if (resourceType === "Document" && frameId === preview.frameId) preview.inTurn = newQueue();
   const { status, headers, body } = toFrameResponse(preview.id, request.url, firstPart(found));
   const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
   await session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
