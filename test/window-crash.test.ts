@@ -127,6 +127,7 @@ test("a window that came back has its own project and chat, and leaves others th
   const { session, textOf } = await crash(app);
   await other.waitForSelector(".has-resumed");
   expect(await textOf("#agent-focus")).toBe(ids[1]);
+  expect(await textOf("#agent-prompt:focus")).toBe("");
   await expect.poll(() => chatIn(other)).toBe(chat);
   await session.send("Runtime.evaluate", { expression: "dispatchEvent(new Event('focus'))" });
   await expect.poll(() => chatIn(other)).toBe(lostChat);

@@ -20,8 +20,10 @@ export async function recoverFromCrash(panels: Panels, workspace: Workspace): Pr
     tellOfCrash();
     // The text on show has led to its own project.
     await workspace.chosenProjectId();
-    if (texts.project) await panels.files?.focusProject(texts.project);
+    if (texts.project) await panels.files?.focusProject(texts.project).catch(() => undefined);
     await panels.chat?.bringBackMessage(texts);
+    // Who was typing goes on, and presses no button that has the keyboard at the start.
+    if (texts.keyboard) document.getElementById(texts.keyboard)?.focus();
     recoveries.postMessage(null);
   }
   panels.crashCopy = createCrashCopy(panels, workspace);
@@ -37,6 +39,9 @@ function tellOfCrash() {
   showFailure(notice);
 }
 
+/** Not the editors: their caret is back at the start, and what is typed next would land there. */
+const KEEP_KEYBOARD = "#agent-prompt, #terminal-host";
+
 /** Tells the main process what is unsaved. */
 function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
   let told = new Map<string, unknown>();
@@ -45,7 +50,9 @@ function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
 
   function unsaved() {
     const project = workspace.focusedProjectId() ?? "";
-    return Object.entries({ ...editor?.unsavedTexts(), ...chat?.unsentMessage(), project });
+    const keyboard = document.activeElement?.closest(KEEP_KEYBOARD)?.id ?? "";
+    const places = { project, keyboard };
+    return Object.entries({ ...editor?.unsavedTexts(), ...chat?.unsentMessage(), ...places });
   }
 
   function tell() {
@@ -67,12 +74,13 @@ function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
     pauseMs = Math.max(PAUSE_MS, PAUSE_FOR_WORK * (performance.now() - begun));
   }
 
-  return {
-    noteChange() {
-      const names = new Set(unsaved().map(([name]) => name));
-      // What was sent, saved or given up must not come back.
-      if ([...told.keys()].some((name) => !names.has(name))) tell();
-      else timer ??= setTimeout(tell, pauseMs);
-    },
-  };
+  function noteChange() {
+    const names = new Set(unsaved().map(([name]) => name));
+    // What was sent, saved or given up must not come back.
+    if ([...told.keys()].some((name) => !names.has(name))) tell();
+    else timer ??= setTimeout(tell, pauseMs);
+  }
+
+  document.addEventListener("focusin", noteChange);
+  return { noteChange };
 }
