@@ -52,6 +52,10 @@ test("what was typed outlives crashes of the page, but not what was saved or giv
   await app.page.waitForSelector('text="Saved"');
   await keyboard.press("Control+n");
   await keyboard.type("never saved");
+  await app.page.$eval("#git-commit-message", (field: HTMLTextAreaElement) => {
+    field.value = "Half a comm";
+    field.dispatchEvent(new Event("input"));
+  });
   await app.page.click("#agent-prompt");
   await keyboard.type("half a mess");
   await app.page.waitForTimeout(500);
@@ -72,6 +76,7 @@ test("what was typed outlives crashes of the page, but not what was saved or giv
   ]);
   expect(await page.innerText(".cm-content")).toBe("never saved");
   expect(await page.inputValue("#agent-prompt")).toBe("half a mess");
+  expect(await page.inputValue("#git-commit-message")).toBe("Half a comm");
 
   await page.click(".startup-failure button");
   const saveIn = async (name: string) => {

@@ -38,6 +38,8 @@ export interface GitHooks {
   onBack(): void;
   openFile(rootId: string, relativePath: string, line: number): unknown;
   showDiff(name: string, text: string): void;
+  /** The half-typed commit message is another one. */
+  onMessageChange(): void;
   onStatus(
     projectId: string,
     entries: readonly GitStatusEntry[] | null,

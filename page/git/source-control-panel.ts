@@ -46,6 +46,7 @@ export function mountSourceControl(hooks: GitHooks) {
         if (panel.commitMessage.read() !== committed) return;
         parts.message.value = "";
         fitMessage();
+        hooks.onMessageChange();
       },
     },
   };
@@ -173,6 +174,7 @@ export function mountSourceControl(hooks: GitHooks) {
   parts.message.addEventListener("input", () => {
     fitMessage();
     view.paintCommit();
+    hooks.onMessageChange();
   });
   parts.message.addEventListener("keydown", (event) => {
     const isCommit = event.key === "Enter" && (event.ctrlKey || event.metaKey);
@@ -190,6 +192,11 @@ export function mountSourceControl(hooks: GitHooks) {
 
   return {
     refresh: () => refresh(),
+    commitMessage: () => parts.message.value,
+    bringBackCommitMessage(text: string) {
+      parts.message.value = text;
+      view.paintCommit();
+    },
     setProjects(list: readonly ProjectSummary[], focusedProjectId: string | null) {
       const projects = list
         .filter(({ visible, rootMissing }) => visible && !rootMissing)

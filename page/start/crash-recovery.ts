@@ -17,6 +17,7 @@ export async function recoverFromCrash(panels: Panels, workspace: Workspace): Pr
   const texts = await vantor.app.unsavedBeforeCrash().catch(() => null);
   if (texts) {
     await panels.editor?.bringBackTexts(texts);
+    panels.git?.bringBackCommitMessage(texts.commitMessage ?? "");
     tellOfCrash();
     // The text on show has led to its own project.
     await workspace.chosenProjectId();
@@ -43,7 +44,7 @@ function tellOfCrash() {
 const KEEP_KEYBOARD = "#agent-prompt, #terminal-host";
 
 /** Tells the main process what is unsaved. */
-function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
+function createCrashCopy({ editor, chat, git }: Panels, workspace: Workspace) {
   let told = new Map<string, unknown>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
@@ -51,8 +52,14 @@ function createCrashCopy({ editor, chat }: Panels, workspace: Workspace) {
   function unsaved() {
     const project = workspace.focusedProjectId() ?? "";
     const keyboard = document.activeElement?.closest(KEEP_KEYBOARD)?.id ?? "";
-    const places = { project, keyboard };
-    return Object.entries({ ...editor?.unsavedTexts(), ...chat?.unsentMessage(), ...places });
+    const commitMessage = git?.commitMessage() ?? "";
+    return Object.entries({
+      ...editor?.unsavedTexts(),
+      ...chat?.unsentMessage(),
+      ...(commitMessage !== "" && { commitMessage }),
+      project,
+      keyboard,
+    });
   }
 
   function tell() {

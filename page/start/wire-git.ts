@@ -23,6 +23,7 @@ export function wireGit(panels: Panels, workspace: Workspace): void {
       panels.editor?.showReadOnly(name, text);
     },
     onStatus: (...status) => panels.files?.setGitStatus(...status),
+    onMessageChange: () => panels.crashCopy?.noteChange(),
     reviews: {
       openStagingReview: (session) => panels.safeguard?.openStagingReview(session),
       openCommitReview: (session) => panels.safeguard?.openCommitReview(session),
@@ -32,6 +33,8 @@ export function wireGit(panels: Panels, workspace: Workspace): void {
   const search = mountSearch(hooks);
   panels.git = {
     refresh: sourceControl.refresh,
+    commitMessage: sourceControl.commitMessage,
+    bringBackCommitMessage: sourceControl.bringBackCommitMessage,
     setProject() {
       search.setProject();
       void sourceControl.refresh();
