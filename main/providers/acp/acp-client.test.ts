@@ -195,6 +195,20 @@ test("goes on with a session when only its tool servers change", async () => {
   expect(prompts).toMatchObject(texts.map((text) => ({ params: { prompt: [{ text }] } })));
 });
 
+test("an agent that hangs is of no further use, also when the message is cancelled by then", async () => {
+  const answers: Answers = {};
+  const { transport } = agentWith(answers);
+  const client = openAcp(transport, { ...OPTIONS, sessionMode: "default" });
+  await client.turn(turnWith().turn);
+  const cancel = new AbortController();
+  expect(await client.isFit(cancel.signal)).toBe(true);
+  answers["session/set_mode"] = (tell: (message: object) => void) => {
+    cancel.abort();
+    tell(update("new", text("Hm")));
+  };
+  expect(await client.isFit(cancel.signal)).toBe(false);
+});
+
 test("a file that the user mentions is no longer named in the prompt's last text", async () => {
   const { transport, heard } = agentWith({});
   const client = openAcp(transport, { ...OPTIONS, mentionNote: "Only mentioned" });

@@ -23,6 +23,8 @@ import {
 
 const HANDSHAKE_MS = 60_000;
 const PROMPT_MS = 600_000;
+/** Starting another agent takes less. */
+const FITNESS_MS = 10_000;
 /** Far more than a model can say in one turn. */
 const MAX_REPLY_LENGTH = 8 * 1024 * 1024;
 
@@ -197,16 +199,17 @@ export function openAcp(transport: LineTransport, options: AcpClientOptions) {
 
   /**
    * False when the session can't go on in this process. An agent that is only spoken to by way of an
-   * adapter may have died since the last turn, and the adapter lives on without it.
+   * adapter may have died since the last turn, and the adapter lives on without it. Or it hangs: whoever
+   * cancels a message that gets no further must not meet the same agent with the next one.
    */
   async function isFit(signal: AbortSignal): Promise<boolean> {
     const { sessionMode: modeId } = options;
-    if (!session || !isReady || !modeId) return true;
+    if (!session || !isReady || !modeId || signal.aborted) return true;
     const params = { sessionId: session.id, modeId };
-    const asked = { method: "session/set_mode", params, timeoutMs: HANDSHAKE_MS, signal };
+    const asked = { method: "session/set_mode", params, timeoutMs: FITNESS_MS, signal };
     return connection.request(asked).then(
       () => true,
-      () => signal.aborted,
+      () => false,
     );
   }
 
