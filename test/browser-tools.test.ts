@@ -243,11 +243,12 @@ test("a redirect leads an agent to another site only when the user allows it, or
   await card.getByRole("button", { name: "Block" }).press("Enter");
   expect(await look()).toMatchObject([{ error_code: "USER_DECLINED" }]);
 
+  const typed = `${site}/out`.replace("//", "//me:word@");
   await app.page.evaluate(async (url) => {
     window.tabEvents = [];
     const sessionId = document.querySelector<HTMLElement>("#web-page")?.dataset.view ?? "";
     await vantor.browser.navigate({ sessionId, url });
-  }, `${site}/out`);
+  }, typed);
   await shows("/account");
   const [seen] = await (await callAll(app, { op: "snapshot" }))();
   expect(seen).toMatchObject({ ok: true, page: { title: "/account" } });
