@@ -1,6 +1,11 @@
+import { createHash } from "node:crypto";
+import { createServer } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../test/temporary-folder";
 import { claimSingleInstance } from "./single-instance";
+
+/** Then the name from before an update and that of now are one, and its holder is asked twice. */
+const hasOneName = process.platform !== "linux" || process.version < "v22";
 
 test.skipIf(process.platform === "win32")(
   "another user who has taken the name keeps nobody from starting, nor from being found",
@@ -29,7 +34,20 @@ test.skipIf(process.platform === "win32")(
     const user = vi.spyOn(process, "getuid");
     onTestFinished(() => user.mockRestore());
     // Both look for the same name, and take its holder for a stranger.
-    for (const id of [own, own, 12_345, 12_345]) user.mockReturnValueOnce(id);
+    const asked = hasOneName ? [12_345, 12_345, 12_345, 12_345] : [12_345, 12_345];
+    for (const id of [own, own, ...asked]) user.mockReturnValueOnce(id);
     expect((await Promise.all([start(), start()])).sort()).toEqual([false, true]);
+  },
+);
+
+test.skipIf(hasOneName)(
+  "a Vantor that runs since before an update is found by the name that it has",
+  async () => {
+    const folder = temporaryFolder();
+    const owner = createHash("sha256").update(`${process.getuid?.()}:${folder}`).digest("hex");
+    const server = createServer((socket) => socket.end("here"));
+    onTestFinished(() => void server.close());
+    await new Promise<void>((done) => server.listen(`\0vantor-${owner.slice(0, 24)}`, done));
+    expect(await claimSingleInstance(folder, () => true)).toBe(false);
   },
 );

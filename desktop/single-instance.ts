@@ -26,6 +26,8 @@ export async function claimSingleInstance(
   // In a container the user may have a number and no name.
   const owner = `${process.getuid?.() ?? userInfo().username}:${userDataRoot}`;
   const secretFile = join(userDataRoot, "instance-name");
+  // One that runs since before an update may have its name without the zeros.
+  if ((await tell(addressFor(owner).replace(/\0+$/, ""))) === "vantor") return false;
   for (;;) {
     const secret = await readTextIfPresent(secretFile).catch(() => undefined);
     const address = addressFor(secret ?? owner);
@@ -72,23 +74,26 @@ function listen(address: string, onLaterLaunch: () => boolean): Promise<boolean>
 }
 
 /** Who has the name; nobody when it was given up. A Vantor that is too busy to answer still has it. */
-async function tell(address: string): Promise<"vantor" | "stranger" | "nobody"> {
-  const isOwnUser = await createPeerCheck();
-  return new Promise((resolve) => {
+function tell(address: string): Promise<"vantor" | "stranger" | "nobody"> {
+  return new Promise((resolve, reject) => {
     const socket = connect(address);
     socket.setTimeout(ANSWER_LIMIT_MS, () => {
       resolve("vantor");
       // Open, it would keep this process.
       socket.destroy();
     });
-    socket.on("connect", () => {
-      if (isOwnUser(socket)) return;
-      resolve("stranger");
-      socket.destroy();
-    });
-    socket.on("data", (answer) => {
+    function hear(answer: Buffer) {
       if (String(answer) === HERE) resolve("vantor");
       else socket.setTimeout(0);
+    }
+    // Only then: whoever is alone needn't wait for what the check takes.
+    socket.on("connect", () => {
+      createPeerCheck().then((isOwnUser) => {
+        // Until now nothing was read.
+        if (isOwnUser(socket)) return socket.on("data", hear);
+        resolve("stranger");
+        return socket.destroy();
+      }, reject);
     });
     // Vantor takes every connection. Only somebody who means to be in the way lets the queue fill up.
     socket.on("error", ({ code }: NodeJS.ErrnoException) =>
