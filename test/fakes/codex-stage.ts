@@ -15,7 +15,11 @@ type Answers = Parameters<typeof openCodexPeer>[0];
 /** A signed-in account with a Codex that the test plays. */
 export async function openCodexStage(answers: Answers = {}) {
   const codex = await openCodexPeer(answers);
-  const approvals = { unnamed: false, deletion: false };
+  const approvals = {
+    unnamed: false,
+    deletion: false,
+    signal: undefined as AbortSignal | undefined,
+  };
   const folder = temporaryFolder();
   const session = createChatGptSession({
     userDataRoot: join(folder, "data"),
@@ -23,7 +27,10 @@ export async function openCodexStage(answers: Answers = {}) {
     onStatus: () => undefined,
     codexPath: () => codex.program,
     approveUnnamedChange: async () => approvals.unnamed,
-    approveDeletion: async () => approvals.deletion,
+    async approveDeletion({ signal }) {
+      approvals.signal = signal;
+      return approvals.deletion;
+    },
   });
   onTestFinished(session.stop);
   await session.refresh();

@@ -103,9 +103,9 @@ test("asks the user about a change that names no file", async () => {
   expect(await ask()).toMatchObject({ result: { decision: "accept" } });
 });
 
-test("asks before a file is deleted, however the deletion is told", async () => {
+test("asks before a file is deleted, however that is told, and only while Codex waits", async () => {
   const { codex, approvals, folder, send } = await openCodexStage();
-  send();
+  const turn = send();
   await codex.asked("turn/start");
   const place = { threadId: "thread-1", turnId: "turn-1" };
   codex.notify("turn/started", { threadId: "thread-1", turn: { id: "turn-1" } });
@@ -121,4 +121,8 @@ test("asks before a file is deleted, however the deletion is told", async () => 
     expect(await codex.ask("item/fileChange/requestApproval", question)).toMatchObject(answer);
     expect(await codex.ask("applyPatchApproval", { ...place, fileChanges })).toMatchObject(answer);
   }
+  expect(approvals.signal?.aborted).toBe(false);
+  codex.die();
+  await turn.outcome;
+  expect(approvals.signal?.aborted).toBe(true);
 });

@@ -48,6 +48,8 @@ interface RunningTurn extends ParentTurn, ToolCallTurn {
   tokens: TokenUsage | undefined;
   /** The user has turned away, but Codex may still be at work. */
   isCancelled: boolean;
+  /** Aborted at its end, however that comes: nobody waits for the user's answers any more. */
+  over: AbortController;
   end(outcome: TurnOutcome): void;
   fail(failure: CodexFailure): void;
 }
@@ -132,6 +134,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       text: createReplyText(turn.onText),
       tokens: undefined,
       isCancelled: false,
+      over: new AbortController(),
       end: () => undefined,
       fail: () => undefined,
     };
@@ -179,6 +182,7 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     } finally {
       clearInterval(pulse);
       signal.removeEventListener("abort", cancel);
+      now.over.abort();
       running = undefined;
     }
   }
@@ -289,10 +293,12 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
     };
     const needsNobody = verdict === "decline" || (verdict === "accept" && deleted.length === 0);
     if (needsNobody || !turn) return decided(verdict);
+    const signal = AbortSignal.any([turn.turn.signal, turn.over.signal]);
+    const asking = { ...turn.turn, signal };
     const answer =
       verdict === "ask"
-        ? settings.approveUnnamedChange(turn.turn)
-        : settings.approveDeletion(turn.turn, deleted);
+        ? settings.approveUnnamedChange(asking)
+        : settings.approveDeletion(asking, deleted);
     return answer.then((isAllowed) => decided(isAllowed && live() === turn ? "accept" : "decline"));
   }
 
