@@ -73,7 +73,7 @@ export function startStdioServer(
   });
   const ended = child.ended.then(() => {
     isOver = true;
-    failAll(new McpRequestError({}));
+    failAll(new McpRequestError({ transportErrorCategory: "connection_reset" }));
   });
 
   /** Servers may talk to themselves, but not without end. */

@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../common/checks";
 import type { McpCallResult } from "../../agent/turns/provider-adapter";
 import {
+  MCP_CONNECTION_LOST,
   MCP_RESOURCE_TOO_LARGE,
   MCP_RESULT_TOO_LARGE,
   MCP_UNAVAILABLE,
@@ -39,6 +40,7 @@ export async function callMcpTool(
   } catch (error) {
     const { transportErrorCategory, protocolErrorCategory } = failureDetails(error);
     if (signal?.aborted || transportErrorCategory === "timeout") return failed("Cancelled");
+    if (transportErrorCategory === "connection_reset") return failed(MCP_CONNECTION_LOST);
     if (protocolErrorCategory === "too_large") return failed(MCP_RESULT_TOO_LARGE);
     const isUnauthorized = protocolErrorCategory === "authentication_required";
     return failed(isUnauthorized ? "Authentication required" : MCP_UNAVAILABLE);

@@ -4,6 +4,8 @@ import { MCP_READ_AUTO_LABEL } from "../../../common/mcp-policy-rows";
 
 export const MCP_NOT_RUN = "MCP tool was not run.";
 export const MCP_UNAVAILABLE = "MCP server is unavailable.";
+/** The server had the call by then, and may have done what it asks for. */
+export const MCP_CONNECTION_LOST = "MCP server is unavailable: the connection was lost.";
 export const MCP_VAULT_LOCKED = "Broker is locked. Unlock your Keyring to use connected MCP tools.";
 export const MCP_RESULT_TOO_LARGE =
   "result_too_large: MCP result exceeds the 16000-byte limit and cannot be shortened. Narrow the request (fewer items or fields) and try again.";
@@ -140,8 +142,13 @@ export function mcpWithheldText(
 const HAS_RUN =
   "The tool ran and its action may have completed; verify with a read-only call before retrying.";
 
-/** Of calls whose answer came too late, or was too long. */
-const LOST_ANSWERS = ["Cancelled", MCP_RESULT_TOO_LARGE, MCP_RESOURCE_TOO_LARGE];
+/** Of calls whose answer came too late or not at all, or was too long. */
+const LOST_ANSWERS = [
+  "Cancelled",
+  MCP_CONNECTION_LOST,
+  MCP_RESULT_TOO_LARGE,
+  MCP_RESOURCE_TOO_LARGE,
+];
 
 /** What the agent is told of a call that has failed. It must not create the same thing again. */
 export function mcpFailureText(action: McpToolAction, text: string): string {
