@@ -173,7 +173,8 @@ test("the keyboard goes along into a new tab, and stays in use where the way bac
   await expect.poll(() => names(page)).toEqual(["Notes", "new"]);
 
   await page.keyboard.press("Control+l");
-  await page.keyboard.type(`${site}/next`);
+  // Without it the browser would try https first, and take no click while it turns to http.
+  await page.keyboard.type(`http://${site}/next`);
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Back" }).click();
   await page.getByRole("button", { name: "Back", disabled: true }).waitFor();
