@@ -197,6 +197,21 @@ test("a conversation whose tool server has died gets a new one with the next mes
   expect(await codex.asked("thread/fork")).toMatchObject({ threadId });
 });
 
+test("a conversation that has grown too long for the model goes on in a new thread", async () => {
+  const { codex, send } = await openCodexStage();
+  const first = send();
+  await codex.asked("turn/start");
+  const error = { message: "Out of room.", codexErrorInfo: "contextWindowExceeded" };
+  const turn = { id: "turn-1", status: "failed", error };
+  codex.notify("turn/completed", { threadId: "thread-1", turn });
+  expect([await first.outcome, first.lines]).toEqual(["failed", ["Out of room."]]);
+  void send({ earlierTurns: EARLIER });
+  const next = await codex.asked("turn/start", 2);
+  expect(next.threadId).toBe("thread-2");
+  expect(JSON.stringify(next.input)).toContain("Remember 7");
+  expect(codex.methods()).not.toContain("thread/fork");
+});
+
 test("says that a turn waits for another chat's, and runs it after that", async () => {
   const { codex, send, completed } = await openCodexStage();
   const first = send();

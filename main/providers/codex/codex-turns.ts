@@ -269,6 +269,8 @@ export function createCodexTurns(server: CodexServer, settings: CodexTurnSetting
       onActivity({ op: "finish", phase: "Failed" });
       const reason = failureReason(params);
       if (reason) onText(reason, "vantor");
+      // No message would get through any more. A new thread gets the last ones of the chat.
+      if (isFull(params)) threads.release(now.turn.conversationId, idle());
       return now.end("failed");
     }
     onActivity({ op: "finish", phase: "Completed" });
@@ -352,6 +354,12 @@ const isMessageId = (id: unknown): id is string =>
 
 function turnStatus({ turn, status }: Params): unknown {
   return isPlainObject(turn) ? turn.status : status;
+}
+
+/** More was said than the model can take in, and Codex could not make it shorter. */
+function isFull({ turn }: Params): boolean {
+  const error = isPlainObject(turn) ? turn.error : undefined;
+  return isPlainObject(error) && error.codexErrorInfo === "contextWindowExceeded";
 }
 
 const LONGEST_REASON = 500;
