@@ -439,6 +439,21 @@ test("follows the system's theme until the user chooses one", async () => {
   await page.click("#settings-back");
 });
 
+test("frames what is chosen where the system's contrast theme takes its background away", async () => {
+  const { page } = app;
+  await page.emulateMedia({ forcedColors: "active" });
+  const frame = (place: string) =>
+    page.locator(place).evaluate((element) => getComputedStyle(element).outlineStyle);
+  await page.keyboard.press("Control+Shift+P");
+  expect(await frame(".command-palette-row.is-selected")).toBe("solid");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  await page.keyboard.press("ArrowDown");
+  expect(await frame("[data-menu=edit] > :focus")).toBe("solid");
+  await page.keyboard.press("Escape");
+  await page.emulateMedia({ forcedColors: null });
+});
+
 test("says in the window which region is broken", async () => {
   const markup = (await assembleMarkup()).replace('<ul id="git-files"', '<p id="git-files"');
   const stage = await openStage({
