@@ -75,6 +75,30 @@ test("a page shows as it is now, also one of another site, and the last of many 
   await expect.poll(() => events.findLast(({ kind }) => kind === "state")).toMatchObject(last);
 });
 
+test("a page is as sharp as the screen where that has no whole number of pixels for one", async () => {
+  const { page } = stage;
+  const setWidth = (width: string) =>
+    page.locator("#place").evaluate((place, width) => {
+      place.style.width = width;
+    }, width);
+  const session = await page.context().newCDPSession(page);
+  const screen = { width: 0, height: 0, deviceScaleFactor: 1.25, mobile: false };
+  await session.send("Emulation.setDeviceMetricsOverride", screen);
+  onTestFinished(async () => {
+    await session.send("Emulation.clearDeviceMetricsOverride");
+    await setWidth(`${PLACE.width}px`);
+  });
+  await openTab(await servePages({ "/": "Sharp" }));
+  await setWidth("322px");
+  /** How far a picture that has come since is stretched, in pixels of the screen. */
+  const stretched = () =>
+    page.locator("canvas").evaluate((canvas: HTMLCanvasElement) => {
+      if (Math.abs(canvas.width - 402.5) > 4) return "not there yet";
+      return Math.round(canvas.getBoundingClientRect().width * devicePixelRatio) - canvas.width;
+    });
+  await expect.poll(stretched).toBe(0);
+});
+
 test("the last of many titles is told, and few of those before it", async () => {
   const site = await servePages({
     "/": `<title>0</title><script>const timer = setInterval(() => {

@@ -51,6 +51,13 @@ export function createTabSurface(report: Report): TabSurface {
   const context = canvas.getContext("2d");
   let question: ReturnType<typeof openTabQuestion> | undefined;
 
+  let place = { width: 0, height: 0 };
+  /** On some screens the browser makes a page up to 2 pixels larger than its place. Squeezed, it would blur. */
+  function keepSharp(side: "width" | "height", pixels: number) {
+    const size = pixels / devicePixelRatio;
+    canvas.style[side] = Math.abs(size - place[side]) < 3 ? `${size}px` : "100%";
+  }
+
   let pointer = { x: 0, y: 0 };
   canvas.addEventListener("mousedown", ({ clientX: x, clientY: y }) => {
     pointer = { x, y };
@@ -75,10 +82,13 @@ export function createTabSurface(report: Report): TabSurface {
       const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture)], { type }));
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
+      keepSharp("width", image.width);
+      keepSharp("height", image.height);
       context?.drawImage(image, 0, 0);
       image.close();
     },
     resized(width, height) {
+      place = { width, height };
       const sharpness = devicePixelRatio;
       const [screenWidth, screenHeight] = [screen.width, screen.height];
       report({ kind: "size", width, height, sharpness, screenWidth, screenHeight });
