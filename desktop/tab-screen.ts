@@ -20,9 +20,9 @@ export async function createTabScreen(
   layer: PageWorld<LayerOperations>,
 ): Promise<TabScreen> {
   const { windowId } = await connection.browser.send("Browser.getWindowForTarget", { targetId });
-  const size = createTabSize(connection.browser, session, windowId);
   const input = createTabInput(session, web.provideClipboard);
   const picture = createTabPicture(session, (data, type) => layer.call("draw", id, data, type));
+  const size = createTabSize(connection.browser, session, windowId, picture.resized);
 
   return {
     take(report) {

@@ -2,7 +2,12 @@ import type { BrowserSession } from "./browser-connection";
 import type { TabSize } from "./layer-operations";
 
 /** Keeps a tab's window as large as its place, and as sharp as the screen. */
-export function createTabSize(browser: BrowserSession, session: BrowserSession, windowId: number) {
+export function createTabSize(
+  browser: BrowserSession,
+  session: BrowserSession,
+  windowId: number,
+  onChanged: () => void,
+) {
   let wanted: TabSize | undefined;
   let isBusy = false;
 
@@ -18,6 +23,7 @@ export function createTabSize(browser: BrowserSession, session: BrowserSession, 
       await browser.send("Browser.setContentsSize", { windowId, ...size }).catch(() => undefined);
     }
     isBusy = false;
+    onChanged();
   }
 
   /** All tabs share the one screen that the browser has. */
