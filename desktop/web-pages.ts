@@ -54,7 +54,10 @@ export function createWebPages(connection: BrowserConnection): WebPages {
       const url = `${BEGINNING}${randomUUID()}`;
       const attached = new Promise<AttachedTab>((resolve) => awaited.set(url, resolve));
       try {
-        await browser.send("Target.createTarget", { url, newWindow: true });
+        // Else it would be as large as the last one was, in pixels of the screen: with each start on a
+        // dense one it shrinks, until it has no room for a page and can't be made larger any more.
+        const size = { width: 800, height: 600 };
+        await browser.send("Target.createTarget", { url, newWindow: true, ...size });
         return await attached;
       } finally {
         awaited.delete(url);

@@ -99,6 +99,22 @@ test("a page is as sharp as the screen where that has no whole number of pixels 
   await expect.poll(stretched).toBe(0);
 });
 
+test("a page has room on a dense screen however often the browser has started there", async () => {
+  const session = await stage.page.context().newCDPSession(stage.page);
+  const screen = { width: 0, height: 0, deviceScaleFactor: 2, mobile: false };
+  await session.send("Emulation.setDeviceMetricsOverride", screen);
+  onTestFinished(async () => {
+    await session.send("Emulation.clearDeviceMetricsOverride");
+  });
+  const site = await servePages({ "/": "Room" });
+  for (let start = 1; start <= 5; start += 1) {
+    const { view } = await openTab(site);
+    await expect.poll(() => run(view, "innerWidth")).toBe(PLACE.width);
+    // The browser ends with its last tab.
+    view.destroy();
+  }
+});
+
 test("the last of many titles is told, and few of those before it", async () => {
   const site = await servePages({
     "/": `<title>0</title><script>const timer = setInterval(() => {
