@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { parseUserDisplay } from "../common/user-display";
@@ -166,4 +166,18 @@ test("a turn whose project the user refuses ends before the agent has it", async
   expect(await send(app, "execute", { say: "No" })).toMatchObject({ state: "idle", unsent: true });
   await hear(app, "Project access was denied.");
   await hear(app, "Failed");
+});
+
+test("agents go on in a project that was moved, when a link stands in its place", async () => {
+  const { app, project } = await startChat("always-allow");
+  const moved = join(temporaryFolder(), "moved");
+  await rename(project, moved);
+  await symlink(moved, project);
+  await send(app, "execute", { say: "Here I am" });
+  await hear(app, "Here I am");
+  const status = await app.page.evaluate(async () => {
+    const [{ id } = { id: "" }] = await vantor.projects.list();
+    return vantor.projects.accessStatus({ id });
+  });
+  expect(status).toMatchObject({ projectPath: moved, read: "always-allow", write: "always-allow" });
 });

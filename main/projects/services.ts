@@ -22,6 +22,7 @@ import {
   type ProjectAccessTarget,
 } from "./project-access";
 import { createProjectRoots, type ProjectRoots } from "./project-roots";
+import { realFolder } from "./root-jail";
 import { createScopeSession, type ScopeSession } from "./scope-session";
 
 const ESTATE_SLOT = "git status for the estate";
@@ -109,7 +110,9 @@ export function createProjectServices(
     const root = roots.find((each) => each.id === id);
     const summary = summaries.find((each) => each.id === id);
     if (!root || !summary) throw new Error("Rejected project access request");
-    return { id, name: summary.name, path: root.path };
+    // As turns reach it: a link may stand in its place by now, as after a move to another disk.
+    const path = await realFolder(root.path).catch(() => root.path);
+    return { id, name: summary.name, path };
   }
 
   return {
