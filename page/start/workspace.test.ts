@@ -47,11 +47,13 @@ test("a terminal that is opened right after a project was chosen starts there", 
 test("a window stays with its project while the user works on another one in the next window", async () => {
   // One for all windows, as in the main process.
   let focusedRootId = "harbour";
+  let isDiskSilent = true;
   const status = async () => ({ focusedRootId }) as AgentStatus;
   vi.stubGlobal("vantor", {
     agent: {
       async focusGrant({ rootId }: { rootId: string }) {
         await status();
+        if (isDiskSilent) throw new Error("The disk does not answer");
         focusedRootId = rootId;
         return status();
       },
@@ -69,6 +71,10 @@ test("a window stays with its project while the user works on another one in the
   expect(await chosenProjectId()).toBe("harbour");
 
   isInFront = true;
+  resumeFocus();
+  showDocument(null);
+  expect([await chosenProjectId(), focusedRootId]).toEqual(["harbour", "lighthouse"]);
+  isDiskSilent = false;
   resumeFocus();
   showDocument(null);
   expect([await chosenProjectId(), focusedRootId]).toEqual(["harbour", "harbour"]);

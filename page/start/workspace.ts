@@ -13,8 +13,11 @@ type DocumentEdit = Parameters<typeof vantor.documents.change>[0];
 export function createWorkspace(panels: Panels) {
   let focusedProjectId: string | null = null;
   let lastFocus: Promise<void> = Promise.resolve();
-  /** Until then the main process is with the project of the window that the user comes from. */
-  let resumed: Promise<unknown> = Promise.resolve();
+  /**
+   * Until then the main process is with the project of the window that the user comes from. It stays
+   * there (false) when this one's disk doesn't answer.
+   */
+  let resumed: Promise<boolean> = Promise.resolve(true);
   let projects: readonly ProjectSummary[] = [];
   let activeDocument: ProjectFileRef | null = null;
   let gitTimer: ReturnType<typeof setTimeout> | undefined;
@@ -36,11 +39,13 @@ export function createWorkspace(panels: Panels) {
   }
 
   async function noteEditor(document: ProjectFileRef | null): Promise<AgentStatus> {
-    await resumed;
+    const hasResumed = await resumed;
     const status = await vantor.projects.noteEditor(document);
     // Behind another window, the answer names the project of that one.
-    const isBehind = focusedProjectId !== null && !window.document.hasFocus();
-    return isBehind ? { ...status, focusedRootId: focusedProjectId } : status;
+    const isBehind = !hasResumed || !window.document.hasFocus();
+    return isBehind && focusedProjectId !== null
+      ? { ...status, focusedRootId: focusedProjectId }
+      : status;
   }
 
   function applyResolved(projectId: string | null) {
@@ -104,7 +109,10 @@ export function createWorkspace(panels: Panels) {
     /** The user turns to this window, and may have chosen another project in the last one. */
     resumeFocus() {
       if (focusedProjectId === null) return;
-      resumed = vantor.agent.focusGrant({ rootId: focusedProjectId }).catch(() => undefined);
+      resumed = vantor.agent.focusGrant({ rootId: focusedProjectId }).then(
+        () => true,
+        () => false,
+      );
     },
     showProjects,
     refreshOutline,
