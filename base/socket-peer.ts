@@ -1,6 +1,13 @@
 import type { Socket } from "node:net";
 
-/** True when the program at the other end runs as this process's own user. */
+/** The program at the other end of a connection. */
+export interface Peer {
+  /** It runs as this process's own user. */
+  isOwnUser: boolean;
+  /** Only Linux tells it. */
+  processId?: number | undefined;
+}
+
 export type PeerCheck = (connection: Socket) => boolean;
 
 /** Linux: the option of a socket that tells its peer's process, user and group, four bytes each. */
@@ -9,16 +16,22 @@ const SO_PEERCRED = 17;
 const CREDENTIALS_BYTES = 12;
 const USER_OFFSET = 4;
 
-/** Fails where the system can't be asked. */
+/** True for programs of this process's own user. Fails where the system can't be asked. */
 export async function createPeerCheck(): Promise<PeerCheck> {
+  const look = await createPeerLook();
+  return (connection) => look(connection).isOwnUser;
+}
+
+/** Fails where the system can't be asked. */
+export async function createPeerLook(): Promise<(connection: Socket) => Peer> {
   // Windows lets nobody but the owner and administrators write to a pipe that was made without
   // further rights, and a connection that can't write gets no answer.
-  if (process.platform === "win32") return () => true;
+  if (process.platform === "win32") return () => ({ isOwnUser: true });
 
   const { default: koffi } = await import("koffi");
   const system = koffi.load(null);
   const ownUser = process.getuid?.() ?? -1;
-  const userOf = process.platform === "linux" ? linuxReader() : bsdReader();
+  const peerOf = process.platform === "linux" ? linuxReader() : bsdReader();
 
   function linuxReader() {
     const getsockopt = system.func(
@@ -28,20 +41,22 @@ export async function createPeerCheck(): Promise<PeerCheck> {
       const credentials = Buffer.alloc(CREDENTIALS_BYTES);
       const size = [CREDENTIALS_BYTES];
       const failed = getsockopt(descriptor, SOL_SOCKET, SO_PEERCRED, credentials, size) !== 0;
-      return failed ? undefined : credentials.readUInt32LE(USER_OFFSET);
+      if (failed) return undefined;
+      return { processId: credentials.readUInt32LE(), user: credentials.readUInt32LE(USER_OFFSET) };
     };
   }
   function bsdReader() {
     const getpeereid = system.func("int getpeereid(int, _Out_ uint32_t *, _Out_ uint32_t *)");
     return (descriptor: number) => {
       const user = [0];
-      return getpeereid(descriptor, user, [0]) === 0 ? user[0] : undefined;
+      return getpeereid(descriptor, user, [0]) === 0 ? { user: user[0] } : undefined;
     };
   }
 
   return (connection) => {
     const descriptor = descriptorOf(connection);
-    return descriptor !== undefined && userOf(descriptor) === ownUser;
+    const { user, ...peer } = (descriptor !== undefined && peerOf(descriptor)) || {};
+    return { ...peer, isOwnUser: user === ownUser };
   };
 }
 

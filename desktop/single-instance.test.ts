@@ -1,4 +1,7 @@
+import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../test/temporary-folder";
@@ -37,6 +40,32 @@ test.skipIf(process.platform === "win32")(
     const asked = hasOneName ? [12_345, 12_345, 12_345, 12_345] : [12_345, 12_345];
     for (const id of [own, own, ...asked]) user.mockReturnValueOnce(id);
     expect((await Promise.all([start(), start()])).sort()).toEqual([false, true]);
+  },
+);
+
+test.skipIf(process.platform !== "linux")(
+  "a Vantor that has ended keeps nobody from starting, though a thread of it hangs at a dead disk",
+  async () => {
+    const folder = temporaryFolder();
+    const owner = createHash("sha256").update(`${process.getuid?.()}:${folder}`).digest("hex");
+    // Only the thread that runs this ends, as when another one can't.
+    const program = `
+      const name = "\\0vantor-${owner.slice(0, 24)}".padEnd(108, "\\0");
+      require("net").createServer().listen(name, () => {
+        console.log("listens");
+        const exit = { x64: 60, arm64: 93 }[process.arch];
+        setTimeout(() => require("koffi").load(null).func("long syscall(long, long)")(exit, 0), 50);
+      });`;
+    const child = spawn(process.execPath, ["-e", program], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    onTestFinished(() => void child.kill("SIGKILL"));
+    await once(child.stdout, "data");
+    await expect
+      .poll(() => readFileSync(`/proc/${child.pid}/stat`, "utf8"))
+      .toMatch(/^\d+ \(.*\) Z/);
+    expect(await claimSingleInstance(folder, () => true)).toBe(true);
+    expect(await claimSingleInstance(folder, () => true)).toBe(false);
   },
 );
 
