@@ -60,13 +60,14 @@ async function openSecurity(state: KeyringState, entries: KeyringEntry[] = []) {
     },
     "vantor:keyring:put": (payload) => {
       const { name } = payload as KeyringEntry;
-      main.entries = [...main.entries, secret(name)];
+      main.entries = [...main.entries.filter((entry) => entry.name !== name), secret(name)];
       return status();
     },
     "vantor:keyring:delete": () => {
       main.entries = [];
       return status();
     },
+    "vantor:keyring:import-env": () => ({ imported: 0, skipped: 0, cancelled: true }),
     "vantor:keyring:attach-ssh-key": () => ({
       ok: true,
       attachmentId: "attached",
@@ -213,6 +214,38 @@ test("a secret in use is deleted only after a tick, and never moved", async () =
   expect(payloads("vantor:keyring:delete")).toEqual([
     { name: "key", scope: "global", acknowledgeDependents: true },
   ]);
+});
+
+test("the keyboard stays where it was while secrets change", async () => {
+  const { page } = await openSecurity("unlocked", [secret("other"), secret("token")]);
+  const token = page.locator(".key-pair", { hasText: "token" });
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement } = document;
+      const row = activeElement?.closest("li")?.querySelector("strong")?.textContent;
+      return [activeElement?.textContent, row];
+    });
+  await token.getByRole("button", { name: "Replace" }).press("Enter");
+  await page.keyboard.type("new value");
+  await page.keyboard.press("Enter");
+  await page.getByText("Replaced the value of token.").waitFor();
+  await expect.poll(focused).toEqual(["Replace", "token"]);
+
+  await token.getByRole("button", { name: "Delete" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).press("Enter");
+  await page.getByText("Deleted token.").waitFor();
+  await expect.poll(focused).toEqual(["Add key pair", undefined]);
+
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Import private key…" }).press("Enter");
+  await page.getByText("Attached: web.pem (ssh-rsa).").waitFor();
+  await expect.poll(focused).toEqual(["Import private key…", undefined]);
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: ".env Import" }).press("Enter");
+  // Answered after the import.
+  await page.evaluate("vantor.keyring.status()");
+  await expect.poll(focused).toEqual([".env Import", undefined]);
 });
 
 test("a double click opens one dialog", async () => {

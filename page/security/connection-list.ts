@@ -10,6 +10,7 @@ import { createOneAtATime } from "../shell/one-at-a-time";
 import { userText } from "../shell/user-text";
 import { openConnectionEditor } from "./connection-editor";
 import { isOrphaned } from "./connection-rules";
+import { replaceRows } from "./replace-rows";
 
 type Kind = ConnectionRecord["kind"];
 
@@ -54,17 +55,8 @@ export function mountConnectionList(section: HTMLElement, refresh: () => Promise
       ? summary.connections.filter((record) => record.kind === kind).map(connectionRow)
       : [];
     const empty = isUnlocked ? TABS[kind].empty : "Unlock Vantor Broker to view connections";
-    const focused = document.activeElement as HTMLElement | null;
-    const id = focused?.closest<HTMLElement>(".connection")?.dataset.id;
-    const action = buttonsOf(id).indexOf(focused as HTMLButtonElement);
-    parts.connections.replaceChildren(...(rows.length > 0 ? rows : [el("li", {}, empty)]));
-    // The keyboard stays on the action that was just taken, and near a connection that is gone.
-    if (action >= 0) (buttonsOf(id)[action] ?? add).focus();
+    replaceRows(parts.connections, rows.length > 0 ? rows : [el("li", {}, empty)], add);
   }
-
-  const buttonsOf = (id?: string) => [
-    ...parts.connections.querySelectorAll<HTMLButtonElement>(`[data-id="${id}"] button`),
-  ];
 
   function connectionRow(record: ConnectionRecord) {
     const { alias, enabled, kind } = record;

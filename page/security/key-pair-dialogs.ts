@@ -282,6 +282,8 @@ function createKeyFileControls(value: HTMLInputElement, dialog: () => FormDialog
       dialog().setError("The key file could not be read.");
     }
     pick.disabled = false;
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) pick.focus();
   }
 
   value.addEventListener("input", () => {

@@ -21,6 +21,7 @@ import {
   scopeText,
   UNAVAILABLE_TAB,
 } from "./key-pair-texts";
+import { replaceRows } from "./replace-rows";
 
 const STATE_LABELS: Record<KeyringState, string> = {
   absent: "Vault not created",
@@ -152,7 +153,7 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
   function drawList() {
     const shown = shownEntries();
     const rows = state.vault === "unlocked" ? shown.map(entryRow) : [];
-    parts.list.replaceChildren(...(rows.length > 0 ? rows : [el("li", {}, emptyText())]));
+    replaceRows(parts.list, rows.length > 0 ? rows : [el("li", {}, emptyText())], parts.add);
   }
 
   function emptyText() {
@@ -170,7 +171,7 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
     const used = dependents.length > 0 ? "key-pair-use key-pair-in-use" : "key-pair-use";
     const button = (label: string, title: string, onclick: () => unknown) =>
       el("button", { type: "button", className: "quiet", title, onclick }, label);
-    return el(
+    const row = el(
       "li",
       { className: "key-pair" },
       el("strong", { className: "truncate" }, isSshKey ? `${name} · SSH private key` : name),
@@ -195,6 +196,8 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
         button("Delete", "Delete this Key Pair", () => dialogs.openDelete(entry)),
       ),
     );
+    row.dataset.id = keyOf(entry);
+    return row;
   }
 
   async function copyName(name: string) {
@@ -215,6 +218,12 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
     await task().catch(showFailure);
     state.isBusy = false;
     paintControls();
+  }
+
+  async function importFromFile() {
+    await run(importEnv);
+    // A disabled button loses the keyboard.
+    if (document.activeElement === document.body) parts.importEnv.focus();
   }
 
   function selectedPlace(): SecretPlace {
@@ -243,7 +252,7 @@ export function mountKeyring(onStatus: (status: KeyringStatus) => void) {
   }
 
   parts.add.addEventListener("click", addKeyPair);
-  parts.importEnv.addEventListener("click", () => run(importEnv));
+  parts.importEnv.addEventListener("click", importFromFile);
   parts.create.addEventListener("click", () => run(withPassphrase(keyring.create)));
   parts.unlock.addEventListener("click", () => run(withPassphrase(keyring.unlock)));
   parts.lock.addEventListener("click", () => run(async () => take(await keyring.lock())));
