@@ -167,9 +167,20 @@ test("adds a server once every field is right, and pins the key that it presents
   // It was another server's.
   await expect.poll(() => fetch.isEnabled()).toBe(true);
   await expect.poll(() => dialog.getByText("The server presented").count()).toBe(0);
-  main.hostKey = Promise.resolve({ ...key, hostKey: web.pinnedHostKey });
-  await fetch.click();
+  main.hostKey = new Promise((resolve) => {
+    answer = resolve;
+  });
+  await fetch.press("Enter");
+  // Whoever fills in the next field meanwhile accepts nothing.
+  await field("Username").focus();
+  answer({ ...key, hostKey: web.pinnedHostKey });
   await dialog.getByText("SHA256:abc").waitFor();
+  await page.keyboard.type("a b");
+  await expect.poll(() => field("Username").inputValue()).toBe("a b");
+  // Nor does a second Enter of whoever waits.
+  await fetch.press("Enter");
+  await hasKeyboard(dialog.locator(".connection-host-key"));
+  await page.keyboard.press("Enter");
   await expect.poll(() => field("Full pinned public host key").inputValue()).toBe("");
   await dialog.getByRole("button", { name: "Use this key" }).click();
 

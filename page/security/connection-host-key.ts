@@ -14,7 +14,7 @@ interface HostKeyFields {
 /** Fetches a server's key. It reaches the form only when the user has confirmed its fingerprint. */
 export function createHostKeyFetch({ host, port, hostKey }: HostKeyFields): HTMLElement[] {
   const status = guidance(IDLE);
-  const panel = el("div", { className: "connection-host-key", hidden: true });
+  const panel = el("div", { className: "connection-host-key", hidden: true, tabIndex: -1 });
   const fetch = el("button", { type: "button", onclick: fetchKey }, "Fetch host key");
 
   function reset() {
@@ -61,7 +61,6 @@ export function createHostKeyFetch({ host, port, hostKey }: HostKeyFields): HTML
       reset();
       fetch.focus();
     };
-    const accept = el("button", { type: "button", onclick: use }, "Use this key");
     panel.replaceChildren(
       el("strong", {}, `The server presented a ${fetched.keyType} host key.`),
       el("code", {}, fetched.fingerprint),
@@ -69,12 +68,13 @@ export function createHostKeyFetch({ host, port, hostKey }: HostKeyFields): HTML
       el(
         "div",
         { className: "connection-host-key-actions" },
-        accept,
+        el("button", { type: "button", onclick: use }, "Use this key"),
         el("button", { type: "button", onclick: cancel }, "Cancel"),
       ),
     );
     panel.hidden = false;
-    accept.focus();
+    // Not its button, and only for whoever has waited: a key meant for elsewhere would accept it.
+    if (document.activeElement === fetch) panel.focus();
   }
 
   for (const field of [host, port]) field.addEventListener("input", reset);
