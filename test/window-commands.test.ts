@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { WAS_UPDATED } from "../common/was-updated";
 import { assembleMarkup } from "../scripts/build.mjs";
 import { type App, startApp } from "./app";
 import { openStage } from "./stage";
@@ -464,6 +465,17 @@ test("says in the window which region is broken", async () => {
   await expect.poll(() => stage.page.innerText(".startup-failure")).toContain("Missing git");
   await expect.poll(() => stage.page.getAttribute("#startup-screen", "data-state")).toBe("failed");
   await expect.poll(() => stage.page.isVisible("#startup-screen")).toBe(false);
-  expect(stage.sent.map(({ channel }) => channel)).toEqual(["vantor:platform:get"]);
+  const channels = stage.sent.map(({ channel }) => channel);
+  expect(channels).toEqual(["vantor:platform:get", "vantor:updates:status"]);
+  await stage.close();
+});
+
+test("a window of the next version says that the running Vantor has to be restarted", async () => {
+  const stage = await openStage({
+    script: `import "./start/page";`,
+    answers: { "vantor:updates:status": () => ({ configured: true, version: "0.0.1" }) },
+  });
+  // In place of what that Vantor can't answer.
+  await expect.poll(() => stage.page.innerText(".startup-failure")).toContain(WAS_UPDATED);
   await stage.close();
 });

@@ -1,6 +1,7 @@
 import type { VantorApi } from "../../bridge/vantor-api";
+import { findElement } from "../shell/page-regions";
 import { startPage } from "./startup";
-import { guardStartup } from "./startup-screen";
+import { guardStartup, tellOfUpdate } from "./startup-screen";
 
 declare global {
   /** The page's one way to the main process, there before any script of the page runs. */
@@ -8,4 +9,8 @@ declare global {
 }
 
 const startup = guardStartup();
-startPage().then(startup.complete, startup.fail);
+// Soon the version of the main process stands there.
+const version = findElement("#about-version")?.textContent;
+startPage()
+  .then(startup.complete, startup.fail)
+  .then(() => tellOfUpdate(version));

@@ -1,13 +1,28 @@
+import { WAS_UPDATED } from "../../common/was-updated";
 import { createInlineNotice } from "../shell/notices";
 import { findElement } from "../shell/page-regions";
 import { userText } from "../shell/user-text";
 
 const FADE_MS = 180;
 
-/** Above all that the window shows. */
+/** Above all that the window shows, in the place of the last one. */
 export function showFailure(notice: HTMLElement): void {
+  document.querySelector(".startup-failure")?.remove();
   notice.classList.add("startup-failure");
   document.body.append(notice);
+}
+
+/**
+ * A package can be updated while Vantor runs. Its next window then has the new version's page, which may
+ * ask for what the running main process doesn't know.
+ */
+export async function tellOfUpdate(pageVersion: string | undefined): Promise<void> {
+  const running = await vantor.updates.status().catch(() => undefined);
+  if (!running?.configured || running.version === pageVersion) return;
+  const notice = createInlineNotice({ variant: "warning", title: WAS_UPDATED }, () =>
+    notice.remove(),
+  );
+  showFailure(notice);
 }
 
 /**
