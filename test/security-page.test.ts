@@ -365,8 +365,12 @@ test("a passphrase that was typed is gone when the keyring was unlocked elsewher
 test("a lock from outside takes the secrets off the page, and typing counts as activity", async () => {
   const { page, main, payloads, push } = await openSecurity("unlocked", [secret("key")]);
   await page.getByText("key · SSH private key").waitFor();
+  await page.getByRole("button", { name: "Replace" }).click();
+  const typed = page.getByLabel("New value");
+  await typed.fill("not sent yet");
   main.state = "locked";
   await push("vantor:keyring:state", { state: "locked" });
+  await expect.poll(() => typed.inputValue()).toBe("");
   await page.getByText("Unlock the keyring to view and manage Key Pairs.").waitFor();
   await page.getByText("Enter the passphrase for this keyring.").waitFor();
   await expect.poll(() => page.content()).not.toContain("SSH private key");

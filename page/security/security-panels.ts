@@ -1,5 +1,6 @@
 import type { KeyringStatus } from "../../common/keyring";
 import type { ProjectSummary } from "../../common/projects";
+import { emptySecret, SECRET_FIELD } from "../shell/field-history";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
 import { installActivityReporting } from "./activity";
 import { mountKeyring } from "./keyring-panel";
@@ -23,7 +24,10 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
   installActivityReporting();
   // A status that can't be read now is read with the next change.
   const refreshKeyring = () => keyring.refresh().catch(() => undefined);
-  vantor.keyring.onState(refreshKeyring);
+  vantor.keyring.onState(({ state }) => {
+    if (state === "locked") emptySecretFields();
+    return refreshKeyring();
+  });
 
   const security = mountSecurity({
     refreshVault: keyring.refresh,
@@ -40,4 +44,9 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
     },
     showSecurityAccess: security.showAccess,
   };
+}
+
+/** Whoever sits down at the window after a lock could select what was typed there, and paste it. */
+function emptySecretFields() {
+  for (const field of document.querySelectorAll<HTMLInputElement>(SECRET_FIELD)) emptySecret(field);
 }
