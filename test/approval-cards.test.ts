@@ -140,6 +140,30 @@ test("a card says when it hides the end of a text", async () => {
   await close();
 });
 
+test("a command is read in the order in which it runs, whatever letters it holds", async () => {
+  const text = "mv /א /ב 1";
+  const shown = { capability: "vantor_ssh", preview: text, arguments: { text, omitted: 0 } };
+  const { page, close } = await openApprovals([card("one", shown)]);
+  const orders = await page.locator(".approval-card pre").evaluateAll((boxes) =>
+    boxes.map((box) => {
+      const signs: { sign: string; x: number }[] = [];
+      const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
+      for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+        for (const [at, sign] of [...(node.textContent ?? "")].entries()) {
+          const range = document.createRange();
+          range.setStart(node, at);
+          range.setEnd(node, at + 1);
+          signs.push({ sign, x: range.getBoundingClientRect().x });
+        }
+      }
+      const fromLeft = signs.sort((one, other) => one.x - other.x);
+      return fromLeft.map(({ sign }) => sign).join("");
+    }),
+  );
+  expect(orders).toEqual([text, text]);
+  await close();
+});
+
 test("in a low window neither notices nor long texts push buttons out of sight", async () => {
   const { page, push, event, close } = await openChatStage({ size: { width: 960, height: 640 } });
   const conversationId = chatId("a");

@@ -8,6 +8,7 @@ import {
   approvalReceiptText,
   approvalScopeChoice,
   approvalTitle,
+  isCommand,
   showsApprovalArguments,
 } from "./approval-texts";
 
@@ -278,21 +279,34 @@ function receiptLine({ text }: Receipt) {
   return el("p", { className: "approval-receipt" }, text);
 }
 
-function previewOf({ preview }: ApprovalCard) {
-  const text = scrollingText(el("pre", { className: "approval-preview", tabIndex: 0 }, preview));
+/** Words of Hebrew, Arabic and other letters that are read from right to left. */
+const LEFTWARD_WORDS =
+  /([\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefe\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]+)/u;
+
+/** Two such words would change places in a command, and all that stands between them with them. */
+function inOrder(card: ApprovalCard, text: string) {
+  if (!isCommand(card)) return [text];
+  return text.split(LEFTWARD_WORDS).map((part, at) => (at % 2 === 0 ? part : el("bdi", {}, part)));
+}
+
+function previewOf(card: ApprovalCard) {
+  const { preview } = card;
+  const shown = inOrder(card, preview);
+  const text = scrollingText(el("pre", { className: "approval-preview", tabIndex: 0 }, ...shown));
   const isCut = preview.endsWith("...");
   return isCut
     ? [...text, el("p", { className: "approval-more" }, "Cut off: more may follow.")]
     : text;
 }
 
-function argumentsOf({ arguments: shown }: ApprovalCard) {
+function argumentsOf(card: ApprovalCard) {
+  const { arguments: shown } = card;
   if (!showsApprovalArguments(shown)) return [];
   const { text, omitted } = shown;
   const region = { className: "approval-arguments", tabIndex: 0, role: "region" } as const;
   // Texts of another writing direction must not turn the order of what will run.
   const order = { dir: "ltr", ariaLabel: "Tool arguments" } as const;
-  const lines = scrollingText(el("pre", { ...region, ...order }, text));
+  const lines = scrollingText(el("pre", { ...region, ...order }, ...inOrder(card, text)));
   if (omitted === 0) return lines;
   const cut = `Arguments cut off: ${omitted.toLocaleString()} more characters are not shown.`;
   return [...lines, el("p", { className: "approval-note" }, cut)];

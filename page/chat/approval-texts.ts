@@ -16,6 +16,9 @@ const SUBJECTS: Record<string, string> = {
   vantor_query: "Database query",
 };
 
+/** What is shown will run as it stands, word by word. */
+export const isCommand = ({ capability }: ApprovalCard) => Object.hasOwn(SUBJECTS, capability);
+
 export function approvalTitle({ capability, connection, actionClass }: ApprovalCard): string {
   if (Object.hasOwn(TITLES, capability)) return TITLES[capability] ?? "";
   const subject = Object.hasOwn(SUBJECTS, capability) ? SUBJECTS[capability] : "Broker operation";
