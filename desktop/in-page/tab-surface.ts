@@ -157,8 +157,9 @@ const isForInputMethod = ({ isComposing, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 0 || keyCode === 229;
 
 /** Only the browser itself may hand over what the clipboard holds. */
-const isPaste = ({ key, keyCode, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
-  ((ctrlKey || metaKey) && shortcutKey({ key, keyCode }) === "v") || (shiftKey && key === "Insert");
+const isPaste = (event: KeyboardEvent) =>
+  ((event.ctrlKey || event.metaKey) && shortcutKey(event) === "v") ||
+  (event.shiftKey && event.key === "Insert");
 
 function keyOf(type: TabKey["type"], event: KeyboardEvent): TabKey {
   const { key, code, keyCode, location, repeat } = event;

@@ -22,6 +22,9 @@ test.each([
   ["Ctrl '", "Mod+W", true, "KeyW"],
   ["Ctrl ё", "Mod+`", true, "Backquote"],
   ["Ctrl ё", "Mod+\\", false, "Backquote"],
+  // Of Poland and Czechia.
+  ["Ctrl AltGraph œ", "Mod+W", false, "KeyW"],
+  ["Ctrl AltGraph \\", "Mod+\\", true, "KeyQ"],
 ])("%s pressed for %s: %s %s", (pressed, accelerator, expected, code = "") => {
   const keys = pressed.split(" ");
   const event = {
@@ -32,6 +35,7 @@ test.each([
     metaKey: keys.includes("Meta"),
     shiftKey: keys.includes("Shift"),
     altKey: keys.includes("Alt"),
+    getModifierState: (name: string) => keys.includes(name),
   };
   expect(matchMenuAccelerator(event, accelerator)).toBe(expected);
 });
