@@ -29,6 +29,25 @@ test("on a full disk the window opens in its old colours, but never offers to st
   await start("dark");
 });
 
+test("what pages store is kept below an accented name, also where no language is set", async () => {
+  vi.stubEnv("LC_ALL", "C");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const profile = join(temporaryFolder(), "Zoë");
+  const run = async (expression: string) => {
+    const browser = await startBrowser({ profile, args: [], preferences: {}, headless: true });
+    const { connection } = browser;
+    const { targetId } = await connection.browser.send("Target.createTarget", { url: "file:///" });
+    const target = { targetId, flatten: true };
+    const { sessionId } = await connection.browser.send("Target.attachToTarget", target);
+    const page = connection.session(sessionId);
+    const { result } = await page.send("Runtime.evaluate", { expression });
+    await browser.end();
+    return result.value;
+  };
+  await run("localStorage.word = 'kept'");
+  expect(await run("localStorage.word")).toBe("kept");
+});
+
 test.runIf(process.platform === "linux").each([
   { answer: "ACK", starts: 0 },
   { answer: "SHUTDOWN", starts: 1 },

@@ -143,7 +143,7 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
     ],
     {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      env: { ...process.env, ...options.env, BREAKPAD_DUMP_LOCATION: crashes },
+      env: { ...process.env, ...allLetters(), ...options.env, BREAKPAD_DUMP_LOCATION: crashes },
     },
   );
   const [, , , input, output] = child.stdio;
@@ -198,6 +198,16 @@ async function askRunningBrowser(profile: string, commandLine: string[]): Promis
     // The folder stands for relative paths, of which there are none.
     socket.end(["START", "/", ...commandLine, ...activation].join("\0"));
   });
+}
+
+/**
+ * Where the system has no language set, the browser can't deal with other letters than English ones in a
+ * path: pages would wait for seconds whenever they store something, and find it lost at the next start.
+ */
+function allLetters(): Record<string, string> {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isPlain = ["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
+  return isPlain ? { LC_ALL: "C.UTF-8" } : {};
 }
 
 /** Chromium's sandbox can't start as root. */
