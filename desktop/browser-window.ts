@@ -8,15 +8,13 @@ import { type AnswerRequest, createPageBridge } from "./page-bridge";
 import { answerPageFile, PAGE_ORIGIN, PAGE_URL, type PageFile } from "./page-files";
 import { PREVIEW_REQUESTS } from "./preview-address";
 import type { WebBrowser } from "./web-browser";
+import { openWindowPage } from "./window-page";
 import { createWindowPlace, firstPlaceIn, hasRoom, TITLE_BAR_HEIGHT } from "./window-place";
 import { createWindowUi, type WindowUi } from "./window-ui";
 import { createWindowViews, type WindowViews } from "./window-views";
 
 /** A page that needs longer to say whether it may close is asking its user. */
 const USER_IS_ASKED_MS = 200;
-
-/** Where the system ended it for want of memory, there may be some again by then. */
-const CRASH_PAUSE_MS = 3000;
 
 interface BrowserWindowInput {
   connection: BrowserConnection;
@@ -92,13 +90,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     pageId: 0,
     destroyed: false,
     focused: false,
-    /** The page has loaded since it was last opened. */
-    hasLoaded: false,
-    /** The page has crashed, and none has loaded since. */
-    hasCrashed: false,
     followsCrash: false,
-    /** The user was in the window when its page crashed. */
-    hadKeyboard: false,
     /** The page agreed to go, or is not asked. */
     free: false,
     /** Vantor itself opens the page. Whoever else leads there would throw away what is in it. */
@@ -168,67 +160,22 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
     session.tell("Page.handleJavaScriptDialog", { accept });
     if (type === "beforeunload" && !accept && !state.led) void closeIfAllowed();
   });
-  session.on("Inspector.targetCrashed", () => {
-    console.error("The window's page crashed.");
-    // One that crashes while it loads has not had it yet.
-    state.hadKeyboard = state.focused || (state.hasCrashed && state.hadKeyboard);
-    state.hasCrashed = true;
-    // One that crashes while it loads might do so for ever, so it is left alone for a while.
-    const pauseMs = state.hasLoaded ? 0 : CRASH_PAUSE_MS;
-    state.hasLoaded = false;
-    setTimeout(() => void openPage().catch(() => undefined), pauseMs);
-  });
-  let triesLeft = 3;
-  const loaded = new Promise<void>((resolve, reject) => {
-    session.on("Page.loadEventFired", async () => {
-      // An error page loads too.
-      if (frameUrls.get(targetId) !== url) return;
-      const isWhole = await hasAllParts().catch(() => undefined);
-      // It is gone again.
-      if (isWhole === undefined) return;
-      if (!isWhole && triesLeft > 0) {
-        triesLeft -= 1;
-        return void openPage().catch(() => undefined);
-      }
-      state.hasLoaded = true;
-      state.hasCrashed = false;
-      // A page that nobody has touched yet would be closed without being asked.
-      if (state.followsCrash) {
-        session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-        // Else it is deaf to keys until it is clicked.
-        if (state.hadKeyboard) session.tell("Page.bringToFront");
-      }
-      resolve();
-    });
-    session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.unreachableUrl === url) reject(new Error("The window's page can't be loaded"));
-    });
-    listeners.closed.push(() => reject(new Error("The window closed before its page had loaded")));
-  });
-  // Whoever opened the window may have stopped waiting.
-  loaded.catch(() => undefined);
 
-  /**
-   * The browser has a process for all requests. When the system ends it for want of memory, a page that
-   * is loading stays without its styles and scripts.
-   */
-  async function hasAllParts(): Promise<boolean> {
-    const { result } = await session.send("Runtime.evaluate", {
-      // The frames of previews tell nothing of their status.
-      expression: `performance.getEntriesByType("resource")
-        .filter(({ name }) => name.startsWith("${PAGE_ORIGIN}/"))
-        .every(({ responseStatus }) => responseStatus > 0)`,
-    });
-    return result.value;
-  }
-
-  function openPage() {
-    state.opening = true;
-    return session.send("Page.navigate", { url });
-  }
+  const opening = openWindowPage({
+    session,
+    url,
+    // An error page loads too.
+    isShown: () => frameUrls.get(targetId) === url,
+    hasKeyboard: () => state.focused,
+    onOpening: () => {
+      state.opening = true;
+    },
+  });
+  const { loaded } = opening;
+  listeners.closed.push(opening.windowClosed);
 
   function newPage() {
-    state.followsCrash = state.hasCrashed;
+    state.followsCrash = opening.hasCrashed();
     if (state.pageId > 0) for (const listener of listeners.pageDestroyed) listener();
     lastPageId += 1;
     state.pageId = lastPageId;
@@ -261,7 +208,7 @@ export function createBrowserWindow(input: BrowserWindowInput): BrowserWindow {
       return exceptionDetails !== undefined || result.value;
     } catch {
       // One that crashed while it was asking comes back with what it had to lose.
-      return !state.hasCrashed;
+      return !opening.hasCrashed();
     } finally {
       clearTimeout(isAsking);
       closingAnswer = undefined;
