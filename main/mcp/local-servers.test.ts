@@ -72,7 +72,9 @@ test("one that dies, floods or lies costs its own call only", async () => {
 
   expect(await callTool(client, alias, "flood")).toContain("result_too_large");
   expect(await callTool(client, alias, "lie")).toBe("[Unreadable MCP content omitted.]");
-  expect(await callTool(client, alias, "die")).toMatch(/ connection was lost. The tool ran /);
+  expect(await callTool(client, alias, "die")).toMatch(
+    /^MCP server is unavailable\. The tool ran /,
+  );
   expect(await callTool(client, alias, "echo", { message: "?" })).toBe(
     "MCP server is unavailable.",
   );

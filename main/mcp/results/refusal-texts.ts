@@ -4,7 +4,7 @@ import { MCP_READ_AUTO_LABEL } from "../../../common/mcp-policy-rows";
 
 export const MCP_NOT_RUN = "MCP tool was not run.";
 export const MCP_UNAVAILABLE = "MCP server is unavailable.";
-/** The server had the call by then, and may have done what it asks for. */
+/** The server had the call by then, and may have done what it asks for. Agents read it as unavailable. */
 export const MCP_CONNECTION_LOST = "MCP server is unavailable: the connection was lost.";
 export const MCP_VAULT_LOCKED = "Broker is locked. Unlock your Keyring to use connected MCP tools.";
 export const MCP_RESULT_TOO_LARGE =
@@ -152,8 +152,9 @@ const LOST_ANSWERS = [
 
 /** What the agent is told of a call that has failed. It must not create the same thing again. */
 export function mcpFailureText(action: McpToolAction, text: string): string {
+  const shown = text === MCP_CONNECTION_LOST ? MCP_UNAVAILABLE : text;
   const isHarmless = action === "mcp.read" || !LOST_ANSWERS.includes(text);
-  return isHarmless ? text : `${text.replace(/\.?$/, ".")} ${HAS_RUN}`;
+  return isHarmless ? shown : `${shown.replace(/\.?$/, ".")} ${HAS_RUN}`;
 }
 
 /** An agent's own words for a server that it doesn't find, as in `search failed: unknown MCP server "x"`. */
