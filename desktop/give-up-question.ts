@@ -40,8 +40,13 @@ export async function askToGiveUp(
   const close = () => browser.tell("Target.closeTarget", { targetId });
   const page = session(sessionId);
   try {
-    const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
+    const loaded = new Promise<void>((resolve, reject) => {
+      page.on("Page.loadEventFired", () => resolve());
+      // Where memory has run out, this page may end as well.
+      page.on("Inspector.targetCrashed", reject);
+    });
     page.tell("Page.enable");
+    page.tell("Inspector.enable");
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
     const hanging = await browser.send("Browser.getWindowForTarget", { targetId: hangingId });
     const { left = 0, top = 0, width = 0, height = 0 } = hanging.bounds;

@@ -23,6 +23,12 @@ const TABS = "tabs";
 /** In characters. Far larger ones can't be saved either, and might be what made the page crash. */
 const MAX_UNSAVED_LENGTH = 10_000_000;
 
+const tabsIn = (texts: Readonly<Record<string, string>>): KeptTab[] =>
+  JSON.parse(texts[TABS] ?? "[]");
+
+/** Nothing where the disk has fallen silent. */
+type Reading = Promise<OpenedDocument | undefined> | undefined;
+
 /** What an unsaved text is based on. */
 type TextBase = Pick<DocumentSession, "revision" | "newline" | "bom">;
 
@@ -62,20 +68,27 @@ export function createKeptTabs(
     return tabKindOf(tab) === "file" ? [{ file: tab.session.identity, isActive }] : [];
   }
 
-  async function reopen({ file, webPage }: KeptTab) {
+  const read = ({ rootId, relativePath }: DocumentIdentity) =>
+    vantor.documents.open({ rootId, relativePath });
+
+  async function reopen({ file, webPage }: KeptTab, reading: Reading = file && read(file)) {
     if (webPage) openBrowser(webPage);
-    if (!file) return;
-    const { rootId, relativePath } = file;
-    openLoaded(file, await vantor.documents.open({ rootId, relativePath }), false);
+    const opened = await reading;
+    if (file && opened) openLoaded(file, opened, false);
   }
 
-  async function reopenAll(kept: readonly KeptTab[], reopenOne = reopen) {
+  async function reopenAll(
+    kept: readonly KeptTab[],
+    reopenOne: (tab: KeptTab, at: number) => Promise<void>,
+  ) {
     let active: EditorTab | undefined;
-    for (const tab of kept) {
+    for (const [at, tab] of kept.entries()) {
       // A file may be gone meanwhile.
-      await reopenOne(tab).catch(() => undefined);
+      await reopenOne(tab, at).catch(() => undefined);
       if (tab.isActive) active = tabs.all.at(-1);
     }
+    // What was in front may be nothing that comes back, such as a diff.
+    active ??= tabs.active ?? tabs.all.at(-1);
     if (active) select(active);
   }
 
@@ -89,17 +102,19 @@ export function createKeptTabs(
   }
 
   /** Whatever has become of the file meanwhile, the text comes back, and with it what it is based on. */
-  async function reopenUnsaved(file: DocumentIdentity, base: TextBase, text: string) {
-    const { rootId, relativePath } = file;
+  async function reopenUnsaved(
+    file: DocumentIdentity,
+    base: TextBase,
+    text: string,
+    reading: Reading,
+  ) {
     let opened: OpenedDocument | undefined;
     let conflict: EditorTab["conflict"];
-    if (!isUntitled(file)) {
-      try {
-        opened = await vantor.documents.open({ rootId, relativePath });
-        if (opened.revision !== base.revision) conflict = "changed";
-      } catch (failure) {
-        conflict = conflictOf(failure);
-      }
+    try {
+      opened = await reading;
+      if (opened && opened.revision !== base.revision) conflict = "changed";
+    } catch (failure) {
+      conflict = conflictOf(failure);
     }
     // The page crashed while it was being saved.
     if (opened?.text === text) return openLoaded(file, opened, false);
@@ -123,7 +138,7 @@ export function createKeptTabs(
       localStorage.removeItem(STORED);
       const kept: KeptTabs = JSON.parse(stored);
       if (Date.now() - kept.keptAt > LIMIT_MS) return;
-      await reopenAll(kept.tabs);
+      await reopenAll(kept.tabs, (tab) => reopen(tab));
     },
 
     /** What a crash of the page would take away. Large texts are put together when they are read. */
@@ -136,14 +151,27 @@ export function createKeptTabs(
       const open = JSON.stringify(tabs.all.flatMap(keepWithBase));
       return { ...Object.fromEntries(texts), [TABS]: open };
     },
-    async bringBackTexts(texts: Readonly<Record<string, string>>): Promise<void> {
-      const kept: KeptTab[] = JSON.parse(texts[TABS] ?? "[]");
-      await reopenAll(kept, async (tab) => {
+    /** `limit` ends the wait for disks. An unsaved text needs none. */
+    async bringBackTexts(
+      texts: Readonly<Record<string, string>>,
+      limit: Promise<undefined>,
+    ): Promise<void> {
+      const kept = tabsIn(texts);
+      // Together, so that a silent disk holds up nothing but its own files.
+      const readings = kept.map(({ file }) =>
+        file && !isUntitled(file) ? Promise.race([read(file), limit]) : undefined,
+      );
+      await Promise.allSettled(readings);
+      await reopenAll(kept, async (tab, at) => {
         const { file, unsaved } = tab;
         const text = file && texts[fileKey(file)];
-        if (file && unsaved && text !== undefined) await reopenUnsaved(file, unsaved, text);
-        else await reopen(tab);
+        const reading = readings[at];
+        if (file && unsaved && text !== undefined) {
+          await reopenUnsaved(file, unsaved, text, reading);
+        } else await reopen(tab, reading);
       });
     },
+    hasUnsavedTexts: (texts: Readonly<Record<string, string>>) =>
+      tabsIn(texts).some(({ unsaved }) => unsaved),
   };
 }

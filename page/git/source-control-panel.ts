@@ -158,6 +158,7 @@ export function mountSourceControl(hooks: GitHooks) {
   parts.cancel.addEventListener("click", () => void vantor.git.cancel().catch(() => undefined));
   parts.project.addEventListener("change", () => {
     update({ selectedId: parts.project.value || null });
+    hooks.onMessageChange();
     void refresh(true);
   });
   for (const [button, operation] of [
@@ -192,10 +193,18 @@ export function mountSourceControl(hooks: GitHooks) {
 
   return {
     refresh: () => refresh(),
-    commitMessage: () => parts.message.value,
-    bringBackCommitMessage(text: string) {
-      parts.message.value = text;
-      view.paintCommit();
+    /** What a crash of the page would take away: the message, and the project that it is meant for. */
+    unsentCommit(): Record<string, string> {
+      const { value: commitMessage } = parts.message;
+      return commitMessage === "" ? {} : { commitMessage, commitProject: projectId() ?? "" };
+    },
+    bringBackCommit({ commitMessage = "", commitProject }: Readonly<Record<string, string>>) {
+      const project = state.projects.find(({ id }) => id === commitProject);
+      // Elsewhere it would be committed to another one.
+      if (!project) return;
+      parts.message.value = commitMessage;
+      update({ selectedId: project.id });
+      void refresh();
     },
     setProjects(list: readonly ProjectSummary[], focusedProjectId: string | null) {
       const projects = list

@@ -1,3 +1,4 @@
+import { askConfirm } from "../shell/dialogs";
 import { createInlineNotice } from "../shell/notices";
 import type { Panels } from "./panels";
 import { showFailure } from "./startup-screen";
@@ -9,6 +10,9 @@ const PAUSE_MS = 300;
 /** A large text holds up the page while it is told: no more than a thirtieth of the time. */
 const PAUSE_FOR_WORK = 30;
 
+/** The window is covered until all is back. */
+const DISK_PATIENCE_MS = 5000;
+
 /**
  * Where system memory runs out, the page is the first to be ended. Its window loads it anew, and what
  * was typed comes back from the main process.
@@ -16,19 +20,34 @@ const PAUSE_FOR_WORK = 30;
 export async function recoverFromCrash(panels: Panels, workspace: Workspace): Promise<void> {
   const texts = await vantor.app.unsavedBeforeCrash().catch(() => null);
   if (texts) {
-    await panels.editor?.bringBackTexts(texts);
-    panels.git?.bringBackCommitMessage(texts.commitMessage ?? "");
+    const limit = new Promise<undefined>((resolve) => setTimeout(resolve, DISK_PATIENCE_MS));
+    await panels.editor?.bringBackTexts(texts, limit);
+    panels.git?.bringBackCommit(texts);
     tellOfCrash();
     // The text on show has led to its own project.
-    await workspace.chosenProjectId();
+    await Promise.race([workspace.chosenProjectId(), limit]);
     if (texts.project) await panels.files?.focusProject(texts.project).catch(() => undefined);
     await panels.chat?.bringBackMessage(texts);
-    // Who was typing goes on, and presses no button that has the keyboard at the start.
-    if (texts.keyboard) document.getElementById(texts.keyboard)?.focus();
     recoveries.postMessage(null);
   }
   panels.crashCopy = createCrashCopy(panels, workspace);
   panels.crashCopy.noteChange();
+}
+
+const NOT_BACK =
+  "The window has crashed, and your unsaved texts are not back yet. Close it and lose them?";
+
+/** For a window that closes before it has its texts back, or has failed to start. */
+export function createLossQuestion(panels: Panels) {
+  let givenUp = "";
+  return async (attempt: string): Promise<boolean> => {
+    if (panels.crashCopy || givenUp === attempt) return true;
+    const texts = await vantor.app.unsavedBeforeCrash().catch(() => null);
+    if (!texts || !panels.editor?.hasUnsavedTexts(texts)) return true;
+    if (!(await askConfirm(NOT_BACK, "Close", "danger"))) return false;
+    givenUp = attempt;
+    return true;
+  };
 }
 
 function tellOfCrash() {
@@ -40,9 +59,6 @@ function tellOfCrash() {
   showFailure(notice);
 }
 
-/** Not the editors: their caret is back at the start, and what is typed next would land there. */
-const KEEP_KEYBOARD = "#agent-prompt, #terminal-host";
-
 /** Tells the main process what is unsaved. */
 function createCrashCopy({ editor, chat, git }: Panels, workspace: Workspace) {
   let told = new Map<string, unknown>();
@@ -51,14 +67,11 @@ function createCrashCopy({ editor, chat, git }: Panels, workspace: Workspace) {
 
   function unsaved() {
     const project = workspace.focusedProjectId() ?? "";
-    const keyboard = document.activeElement?.closest(KEEP_KEYBOARD)?.id ?? "";
-    const commitMessage = git?.commitMessage() ?? "";
     return Object.entries({
       ...editor?.unsavedTexts(),
       ...chat?.unsentMessage(),
-      ...(commitMessage !== "" && { commitMessage }),
+      ...git?.unsentCommit(),
       project,
-      keyboard,
     });
   }
 
@@ -88,6 +101,5 @@ function createCrashCopy({ editor, chat, git }: Panels, workspace: Workspace) {
     else timer ??= setTimeout(tell, pauseMs);
   }
 
-  document.addEventListener("focusin", noteChange);
   return { noteChange };
 }

@@ -1,4 +1,5 @@
 import { mountEditor } from "../editor/mount-editor";
+import { createLossQuestion } from "./crash-recovery";
 import type { EditorPreferenceCommit } from "./editor-preferences";
 import type { Panels } from "./panels";
 import type { Workspace } from "./workspace";
@@ -25,9 +26,11 @@ export function wireEditor(
   });
   panels.editor = editor;
 
+  const confirmLoss = createLossQuestion(panels);
+
   // One question after the other.
   async function confirmLeaving(attempt: string) {
-    const mayLoseText = await editor.confirmLeaving(attempt);
+    const mayLoseText = (await confirmLoss(attempt)) && (await editor.confirmLeaving(attempt));
     return mayLoseText && ((await panels.chat?.confirmLeaving(attempt)) ?? true);
   }
   // The window waits for the answer before it closes.
