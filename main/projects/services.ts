@@ -127,6 +127,7 @@ export function createProjectServices(
       identities,
       grants,
       projects: projectRoots,
+      focusedProjectId,
       inTurn: (task) => enqueue("Save As", task),
     }),
     fileOperations: createFileOperations(projectRoots),
