@@ -8,6 +8,9 @@ test.each([
   ["ц", "W", "Ctrl", true],
   ["'", "W", "Ctrl", true],
   ["Т", "N", "Ctrl Shift", true],
+  // The browser goes by the place of Latin letters, too: of Turkmenistan, and of France (BÉPO).
+  ["ç", "C", "Ctrl", false],
+  ["é", "W", "Ctrl", true],
   // The key of Q on a French one.
   ["a", "A", "Ctrl", false],
 ])("%s on the key %s with %s acts on the browser: %s", (key, place, held, expected) => {

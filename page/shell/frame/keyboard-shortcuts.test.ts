@@ -22,6 +22,10 @@ test.each([
   ["Ctrl '", "Mod+W", true, "KeyW"],
   ["Ctrl ё", "Mod+`", true, "Backquote"],
   ["Ctrl ё", "Mod+\\", false, "Backquote"],
+  // Of France (BÉPO) and Azerbaijan.
+  ["Ctrl é", "Mod+W", false, "KeyW"],
+  ["Ctrl Shift È", "Mod+Shift+T", false, "KeyT"],
+  ["Ctrl ü", "Mod+W", false, "KeyW"],
   // Of Poland and Czechia.
   ["Ctrl AltGraph œ", "Mod+W", false, "KeyW"],
   ["Ctrl AltGraph \\", "Mod+\\", true, "KeyQ"],

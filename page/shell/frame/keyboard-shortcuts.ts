@@ -12,6 +12,8 @@ type Keys = Pick<
  */
 const NAMED_BY_PLACE = /^(?:Unidentified|(?!\p{Script=Latin})\p{Letter})$/u;
 
+const LATIN_LETTER = /^\p{Script=Latin}$/u;
+
 /** What some keyboards say for the same key. */
 const OTHER_NAMES: Partial<Record<string, string>> = { "\\": "|", "`": "Backquote" };
 
@@ -34,5 +36,8 @@ export function matchMenuAccelerator(event: Keys, accelerator: string): boolean 
   if (!event.metaKey && !event.ctrlKey) return false;
   if (event.key === OTHER_NAMES[key]) return true;
   if (key === "`" && NAMED_BY_PLACE.test(event.key)) return event.code === "Backquote";
-  return key.length === 1 ? shortcutKey(event) === key.toLowerCase() : event.key === key;
+  if (key.length > 1) return event.key === key;
+  // By their place "é" and "ü" would be the W of others, and close the file.
+  const pressed = LATIN_LETTER.test(event.key) ? event.key.toLowerCase() : shortcutKey(event);
+  return pressed === key.toLowerCase();
 }
