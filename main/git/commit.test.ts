@@ -178,6 +178,22 @@ test.each<[string, string, boolean]>([
   expect(project.git("show", "HEAD:b.txt")).toBe("formatted\n");
 });
 
+test("without a branch an approval holds for the commit that was checked out", async () => {
+  const project = gitProject();
+  project.commit({ "a.txt": "1" }, "First");
+  project.commit({ "a.txt": "2" }, "Second");
+  project.git("switch", "-q", "--detach");
+  project.write({ "b.txt": "b" });
+  project.git("add", "b.txt");
+  const { commit, subjects } = commitsOf(project, "ask");
+  const { approvalId } = await commit("Third");
+  project.git("switch", "-q", "--detach", "HEAD~");
+  expect(await commit("Third", { approvalId })).toMatchObject({ status: "blocked" });
+  const again = await commit("Third");
+  await commit("Third", { approvalId: again.approvalId });
+  expect(subjects()).toEqual(["Third", "First"]);
+});
+
 test("a type change is looked at too, and what was reviewed while staging isn't asked again", async () => {
   const project = gitProject();
   project.commit({ target: "x", "b.txt": "b" });
