@@ -170,8 +170,13 @@ export function createQuorleBridge(input: BridgeInput) {
 const STOPPED: BridgeReply = { ok: false, error: "bridge stopped" };
 const SILENT: BridgeReply = { ok: false, error: "The memory engine does not answer." };
 
+const ENDED = "bridge process exited";
+
+/** Why a request failed: the system has ended the engine, which had no time to say anything. */
+export const wasKilled = (error: string) => error.startsWith(`${ENDED}: signal `);
+
 function exitText({ code, signal, errorText }: LineProcessEnd, launch: string): string {
-  const parts = ["bridge process exited"];
+  const parts = [ENDED];
   if (code !== null) parts.push(`code ${code}`);
   if (signal !== null) parts.push(`signal ${signal}`);
   const last = errorText.trim();

@@ -330,6 +330,21 @@ test("an engine that dies while it archives loses no document, and is not said t
   expect(await memory.get(HANDOFF, "app")).toMatchObject({ document: { storage: "disk" } });
 });
 
+test.each(["get", "restore"])("says when the engine has died at: %s", async (last) => {
+  const { at, archive, bridge } = openArchive();
+  await archive.execute("app", (await archive.preview("app")).paths);
+  const library = bridge.library;
+  const asked = vi.spyOn(bridge, "library").mockImplementation((request, timeoutMs) => {
+    if (request.operation === last) bridge.kill();
+    return library(request, timeoutMs);
+  });
+  const restore = () => archive.restore("app", HANDOFF, at("one/app"));
+  const message = "The memory engine has ended. Try again.";
+  expect(await restore()).toEqual({ ok: false, message });
+  asked.mockRestore();
+  expect(await restore()).toEqual({ ok: true, message: "" });
+});
+
 test("what the user has restored stays until somebody goes on with it, also after a restart", async () => {
   const { root, at, archive } = openArchive();
   const place = at(`one/app/${HANDOFF}`);
