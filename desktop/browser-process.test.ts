@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
@@ -46,6 +46,17 @@ test("what pages store is kept below an accented name, also where no language is
   };
   await run("localStorage.word = 'kept'");
   expect(await run("localStorage.word")).toBe("kept");
+});
+
+test("starts also with a temporary folder whose path is too long for the browser's socket", async () => {
+  const profile = temporaryFolder();
+  const folder = join(temporaryFolder(), "x".repeat(100));
+  mkdirSync(folder);
+  vi.stubEnv("TMPDIR", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const browser = await startBrowser({ profile, args: [], preferences: {}, headless: true });
+  await browser.connection.browser.send("Browser.getVersion");
+  await browser.end();
 });
 
 test.runIf(process.platform === "linux").each([
