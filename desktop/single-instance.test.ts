@@ -44,28 +44,26 @@ test.skipIf(process.platform === "win32")(
 );
 
 test.skipIf(process.platform !== "linux")(
-  "a Vantor that has ended keeps nobody from starting, though a thread of it hangs at a dead disk",
+  "of those that wait for a Vantor to end one goes on, though a thread of it hangs at a dead disk",
   async () => {
     const folder = temporaryFolder();
     const owner = createHash("sha256").update(`${process.getuid?.()}:${folder}`).digest("hex");
-    // Only the thread that runs this ends, as when another one can't.
+    // Soon after it was asked only the thread that runs this ends, as when another one can't.
     const program = `
       const name = "\\0vantor-${owner.slice(0, 24)}".padEnd(108, "\\0");
-      require("net").createServer().listen(name, () => {
-        console.log("listens");
-        const exit = { x64: 60, arm64: 93 }[process.arch];
-        setTimeout(() => require("koffi").load(null).func("long syscall(long, long)")(exit, 0), 50);
-      });`;
+      const exit = { x64: 60, arm64: 93 }[process.arch];
+      const end = () => require("koffi").load(null).func("long syscall(long, long)")(exit, 0);
+      const answer = (socket) => socket.write("ending", () => setTimeout(end, 300));
+      require("net").createServer(answer).listen(name, () => console.log("listens"));`;
     const child = spawn(process.execPath, ["-e", program], {
       stdio: ["ignore", "pipe", "inherit"],
     });
     onTestFinished(() => void child.kill("SIGKILL"));
     await once(child.stdout, "data");
-    await expect
-      .poll(() => readFileSync(`/proc/${child.pid}/stat`, "utf8"))
-      .toMatch(/^\d+ \(.*\) Z/);
-    expect(await claimSingleInstance(folder, () => true)).toBe(true);
-    expect(await claimSingleInstance(folder, () => true)).toBe(false);
+    const start = () => claimSingleInstance(folder, () => true);
+    expect((await Promise.all([start(), start(), start()])).sort()).toEqual([false, false, true]);
+    expect(readFileSync(`/proc/${child.pid}/stat`, "utf8")).toMatch(/^\d+ \(.*\) Z/);
+    expect(await start()).toBe(false);
   },
 );
 

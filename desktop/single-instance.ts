@@ -11,6 +11,8 @@ import { lazy } from "../common/lazy";
 const ANSWER_LIMIT_MS = 2000;
 /** More than somebody needs who has begun to look for the name at the same moment. */
 const SETTLE_MS = 1000;
+/** Any process seems to have ended some milliseconds before its connections close: it takes two looks. */
+const END_CHECK_MS = 500;
 const HERE = "here";
 const ABSTRACT_NAME_BYTES = 108;
 
@@ -30,12 +32,15 @@ export async function claimSingleInstance(
   if ((await tell(addressFor(owner).replace(/\0+$/, ""))) === "vantor") return false;
   for (;;) {
     const secret = await readTextIfPresent(secretFile).catch(() => undefined);
-    const address = addressFor(secret ?? owner);
+    const name = secret ?? owner;
+    const address = addressFor(name);
     if (await listen(address, onLaterLaunch)) return true;
     const holder = await tell(address);
     if (holder === "vantor") return false;
+    // All who have waited for the same end go on at the same moment: they agree on the name that follows.
+    if (holder === "remains") await writePrivateFileAtomic(secretFile, digest(`after ${name}`));
     // Every user of the machine can work out the usual name, and take it first.
-    if (holder === "stranger" || holder === "remains") {
+    else if (holder === "stranger") {
       await writePrivateFileAtomic(secretFile, randomUUID());
       // After a double click two do this at once: both then read the name that was written last.
       await wait(SETTLE_MS);
@@ -45,8 +50,10 @@ export async function claimSingleInstance(
   }
 }
 
+const digest = (text: string) => createHash("sha256").update(text).digest("hex");
+
 function addressFor(text: string) {
-  const name = `vantor-${createHash("sha256").update(text).digest("hex").slice(0, 24)}`;
+  const name = `vantor-${digest(text).slice(0, 24)}`;
   // Linux's abstract names and Windows' pipes vanish with their process. Node.js 20 fills up such a name
   // and later ones don't, but an update may bring another Node.js than the running Vantor has.
   if (process.platform === "linux") return `\0${name}`.padEnd(ABSTRACT_NAME_BYTES, "\0");
@@ -93,10 +100,20 @@ function tell(address: string): Promise<"vantor" | "stranger" | "remains" | "nob
     socket.on("connect", () => {
       createPeerLook().then((look) => {
         const { isOwnUser, processId } = look(socket);
+        if (!isOwnUser) {
+          resolve("stranger");
+          return socket.destroy();
+        }
         // Until now nothing was read.
-        if (isOwnUser && !hasEnded(processId)) return socket.on("data", hear);
-        resolve(isOwnUser ? "remains" : "stranger");
-        return socket.destroy();
+        socket.on("data", hear);
+        let looks = 0;
+        const check = setInterval(() => {
+          looks = hasEnded(processId) ? looks + 1 : 0;
+          if (looks < 2) return;
+          resolve("remains");
+          socket.destroy();
+        }, END_CHECK_MS);
+        socket.on("close", () => clearInterval(check));
       }, reject);
     });
     // Vantor takes every connection. Only somebody who means to be in the way lets the queue fill up.
