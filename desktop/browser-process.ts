@@ -115,6 +115,13 @@ export interface BrowserProcess {
 export const hasDisplay = () =>
   process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
+/** The browser prefers Wayland only where the login does. */
+export function isOnX11(): boolean {
+  const { DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE } = process.env;
+  const prefersWayland = WAYLAND_DISPLAY && XDG_SESSION_TYPE === "wayland";
+  return process.platform === "linux" && Boolean(DISPLAY) && !prefersWayland;
+}
+
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
   const { profile, headless, debugPort } = options;
   const program = findBrowser();

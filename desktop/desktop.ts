@@ -1,6 +1,7 @@
 import type { ContextMenuEntry } from "../common/platform";
 import type { WindowBounds } from "../common/settings";
 import type { EmbeddedViews } from "./embedded-views";
+import type { WorkArea } from "./window-operations";
 
 /** Who sent a request: told by the browser, never by the message. */
 export interface Sender {
@@ -105,8 +106,8 @@ export interface Desktop {
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
   windows(): DesktopWindow[];
   focusedWindow(): DesktopWindow | undefined;
-  /** Where windows may lie: each display without its bars and docks. Known once a window is open. */
-  workAreas(): Promise<WindowBounds[]>;
+  /** Where windows may lie. Known once a window is open. */
+  workAreas(): Promise<WorkArea[]>;
 
   openFolder(options: OpenFolderOptions): Promise<string[]>;
   openFile(options: OpenFileOptions): Promise<string[]>;

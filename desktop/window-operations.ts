@@ -39,6 +39,12 @@ export interface MenuRequest {
   entries: ContextMenuEntry[];
 }
 
+/** A display without its bars and docks. */
+export interface WorkArea extends WindowBounds {
+  /** All of it. */
+  display: WindowBounds;
+}
+
 /** What the window layer asks the script that draws menus and file dialogs. */
 export interface WindowOperations {
   /** The chosen id, or null when the menu closes without a choice. */
@@ -49,7 +55,7 @@ export interface WindowOperations {
   listed(id: number, listing: FolderListing): void;
   cancel(): void;
   /** Every display without its bars and docks. */
-  workAreas(): Promise<WindowBounds[]>;
+  workAreas(): Promise<WorkArea[]>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   read(): Promise<ClipboardContent>;

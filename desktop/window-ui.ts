@@ -1,12 +1,11 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type { ContextMenuEntry } from "../common/platform";
-import type { WindowBounds } from "../common/settings";
 import type { BrowserSession } from "./browser-connection";
 import { listFolder, usualPlaces } from "./folder-listing";
 import type { ClipboardContent } from "./layer-operations";
 import { createPageWorld } from "./page-world";
-import type { FileDialogRequest, WindowOperations } from "./window-operations";
+import type { FileDialogRequest, WindowOperations, WorkArea } from "./window-operations";
 
 export type FileQuestion = Omit<FileDialogRequest, "folder" | "places"> & {
   /** Without it, the dialog opens where the last file was chosen. */
@@ -19,7 +18,7 @@ export interface WindowUi {
   chooseFiles(question: FileQuestion): Promise<string[]>;
   /** Settles whatever is open as cancelled. */
   cancel(): void;
-  workAreas(): Promise<WindowBounds[]>;
+  workAreas(): Promise<WorkArea[]>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readImage(): Promise<Uint8Array | undefined>;

@@ -11,7 +11,16 @@ declare function vantorListFolder(question: string): void;
 
 /** Not in the standard types yet. */
 declare function getScreenDetails(): Promise<{
-  screens: { availLeft: number; availTop: number; availWidth: number; availHeight: number }[];
+  screens: {
+    left: number;
+    top: number;
+    width: number;
+    height: number;
+    availLeft: number;
+    availTop: number;
+    availWidth: number;
+    availHeight: number;
+  }[];
 }>;
 
 declare class IdleDetector extends EventTarget {
@@ -51,11 +60,12 @@ const operations: WindowOperations = {
   },
   async workAreas() {
     const { screens } = await getScreenDetails();
-    return screens.map(({ availLeft, availTop, availWidth, availHeight }) => ({
-      width: availWidth,
-      height: availHeight,
-      x: availLeft,
-      y: availTop,
+    return screens.map((screen) => ({
+      width: screen.availWidth,
+      height: screen.availHeight,
+      x: screen.availLeft,
+      y: screen.availTop,
+      display: { width: screen.width, height: screen.height, x: screen.left, y: screen.top },
     }));
   },
   async screenLocked() {

@@ -7,14 +7,16 @@ import {
 import type { PlatformInfo } from "../../common/platform";
 import type { WindowBounds } from "../../common/settings";
 import { parseWebAddress } from "../../common/web-address";
+import { hasDisplay, isOnX11 } from "../../desktop/browser-process";
 import type { DesktopWindow } from "../../desktop/desktop";
 import { PAGE_URL } from "../../desktop/page-files";
+import type { WorkArea } from "../../desktop/window-operations";
 import type { Services } from "../services";
 import { BLANK_WINDOW_QUERY_KEY, BLANK_WINDOW_QUERY_VALUE, rememberPage } from "./app-sender";
 import { isPackaged } from "./build-facts";
 import { enqueue } from "./global-queue";
 import { handle, ignored } from "./requests";
-import { boundsOnVisibleDisplay } from "./window-bounds";
+import { boundsOnVisibleDisplay, isLargerThanAll, isTitleBarVisible } from "./window-bounds";
 
 const DEFAULT_WIDTH = 1200;
 const DEFAULT_HEIGHT = 760;
@@ -38,15 +40,33 @@ export async function openWindow(services: Services, { blank = false } = {}): Pr
   });
   const areas = restored ? await desktop.workAreas() : [];
   const [area] = areas;
-  if (restored && area && !boundsOnVisibleDisplay(restored, areas)) {
-    // The display that it was on is gone.
-    await window
-      .moveInto(area, { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
-      .catch((error) => console.warn("The window could not be placed:", error));
+  if (restored && area) {
+    const isItsDisplayGone = isDisplayGone(restored, areas);
+    if (isItsDisplayGone || !canBeMoved(restored, areas)) {
+      const size = isItsDisplayGone ? { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT } : restored;
+      await window
+        .moveInto(area, size)
+        .catch((error) => console.warn("The window could not be placed:", error));
+    }
   }
   keepBounds(window, services);
   providerSelection.broadcastProviderSnapshots();
 }
+
+const displaysOf = (areas: WorkArea[]) => areas.map(({ display }) => display);
+
+function isDisplayGone(bounds: WindowBounds, areas: WorkArea[]): boolean {
+  if (!boundsOnVisibleDisplay(bounds, areas)) return true;
+  // A window that nobody sees may be larger than the display that the browser makes up.
+  return hasDisplay() && isLargerThanAll(bounds, displaysOf(areas));
+}
+
+/**
+ * Not after a session under Wayland, which tells no places. Elsewhere the bounds hold the title bar, or
+ * the system places the window.
+ */
+const canBeMoved = (bounds: WindowBounds, areas: WorkArea[]) =>
+  !isOnX11() || isTitleBarVisible(bounds, displaysOf(areas));
 
 /** The window opens also without readable settings: it is where the user learns of the trouble. */
 async function lastBounds({ settings }: Services): Promise<WindowBounds | null> {
