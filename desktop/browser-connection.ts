@@ -1,6 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+import { createPipeReader } from "./pipe-reader";
 import { createPipeWriter, jsonWithBytes } from "./pipe-writer";
 
 type Commands = ProtocolMapping.Commands;
@@ -49,30 +50,20 @@ interface Waiting {
 }
 
 const GONE = "The window is gone";
+const TOO_LONG = "The browser's answer is too long";
 
 /** The debugging pipe: JSON messages, each ended by a zero byte. */
 export function connectBrowser(input: Writable, output: Readable): BrowserConnection {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, ((params: unknown) => void)[]>();
   let lastId = 0;
-  let pieces: Buffer[] = [];
   let isOpen = true;
   const writer = createPipeWriter(input);
 
-  output.on("data", (chunk: Buffer) => {
-    let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      pieces.push(chunk.subarray(start, end));
-      start = end + 1;
-      const message = Buffer.concat(pieces);
-      const text = message.toString();
-      // It may hold what the user typed for the keyring.
-      for (const bytes of [message, ...pieces]) bytes.fill(0);
-      pieces = [];
-      receive(JSON.parse(text));
-    }
-    if (start < chunk.length) pieces.push(chunk.subarray(start));
-  });
+  output.on(
+    "data",
+    createPipeReader((text) => receive(JSON.parse(text)), lose),
+  );
   output.on("close", () => {
     isOpen = false;
     failAll(() => true);
@@ -89,6 +80,13 @@ export function connectBrowser(input: Writable, output: Readable): BrowserConnec
     waiting.delete(id);
     if (error) request?.reject(new Error(error.message));
     else request?.resolve(result);
+  }
+
+  /** Its text may be a secret, so the log names only its kind. */
+  function lose(head: string) {
+    const [, id, method] = /^\{"(?:id":(\d+)|method":"([\w.]+))/.exec(head) ?? [];
+    console.error("A message of the browser was too long:", method ?? "an answer");
+    if (id) receive({ id: Number(id), error: { message: TOO_LONG } });
   }
 
   function failAll(isMeant: (request: Waiting) => boolean) {
