@@ -389,7 +389,9 @@ test("a page's question is answered by whoever listens, else by the user", async
   await click(view, "button");
   const field = stage.page.getByRole("dialog").getByRole("textbox");
   await field.fill("user");
-  await field.press("Enter");
+  // Beside the question the keyboard stays where it is.
+  await stage.page.mouse.click(PLACE.x + 20, PLACE.y + PLACE.height - 20);
+  await stage.page.keyboard.press("Enter");
   await expect.poll(title(view)).toBe("user");
   expect(events.filter(({ kind }) => kind === "question")).toHaveLength(2);
 });

@@ -36,6 +36,10 @@ export function openTabQuestion(question: TabQuestion, returnFocus: () => void) 
     part("footer").before(row);
     return field;
   });
+  const focus = () => {
+    (fields[0] ?? accept).focus();
+    fields[0]?.select();
+  };
 
   const answer = new Promise<string[] | null>((resolve) => {
     const close = (values: string[] | null) => {
@@ -56,14 +60,18 @@ export function openTabQuestion(question: TabQuestion, returnFocus: () => void) 
     });
     host.addEventListener("close", () => close(null));
   });
+  // A click beside all that can be used would take the keyboard away.
+  host.addEventListener("mousedown", (event) => {
+    const [target] = event.composedPath() as Element[];
+    if (target?.closest("p, label, button")) return;
+    event.preventDefault();
+    if (!part("form").contains(root.activeElement)) focus();
+  });
 
   return {
     element: host,
     answer,
-    focus() {
-      (fields[0] ?? accept).focus();
-      fields[0]?.select();
-    },
+    focus,
     withdraw: () => void host.dispatchEvent(new Event("close")),
   };
 }
