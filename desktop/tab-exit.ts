@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserSession } from "./browser-connection";
-import type { ViewQuestion } from "./embedded-views";
 import type { TabHistory } from "./tab-history";
+import type { TabQuestions } from "./tab-questions";
 
 /** Most pages answer at once. */
 const ANSWER_MS = 300;
@@ -22,7 +22,7 @@ export interface TabExit {
 export function createTabExit(
   session: BrowserSession,
   history: TabHistory,
-  openQuestion: () => ViewQuestion | undefined,
+  questions: TabQuestions,
 ): TabExit {
   let hasCrashed = false;
   let isForced = false;
@@ -35,9 +35,13 @@ export function createTabExit(
   session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId === undefined) [hasCrashed, isForced] = [false, false];
   });
+  // The way has led to no page, as with a download, and the one that was ended still looks alive.
+  session.on("Page.frameStoppedLoading", () => {
+    if (hasCrashed && isForced) questions.offerReload();
+  });
 
   /** The user still has to say whether the page may be left. */
-  const isUsersTurn = () => openQuestion()?.about === "beforeunload";
+  const isUsersTurn = () => questions.open()?.about === "beforeunload";
 
   async function isHanging(): Promise<boolean> {
     const asked = session.send("Runtime.evaluate", { expression: "0" });
@@ -57,7 +61,7 @@ export function createTabExit(
     async clear() {
       // It answers nothing before the next page.
       if (hasCrashed || isUsersTurn()) return;
-      openQuestion()?.answer(false);
+      questions.open()?.answer(false);
       if (!(await isHanging())) return;
       isForced = true;
       const crashed = new Promise<void>((resolve) => {

@@ -58,7 +58,7 @@ export async function watchTabPage(input: TabPageInput): Promise<TabPage> {
     onQuestion: (question) => emit({ kind: "question", question }),
     isEnding: () => input.isEnding() || exit.isForced(),
   });
-  const exit = createTabExit(session, history, questions.open);
+  const exit = createTabExit(session, history, questions);
   const loading = createTabLoading(session, history, exit);
   const network = createTabNetwork(questions, (url) => emit({ kind: "blocked", url }));
   const menu = createTabMenu({

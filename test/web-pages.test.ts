@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import type { EmbeddedView, ViewEvent } from "../desktop/embedded-views";
+import { type EmbeddedView, NO_PAGE, type ViewEvent } from "../desktop/embedded-views";
 import { processesOf } from "./is-running";
 import { type OpenView, PLACE, servePages, serveSite, stageViews } from "./views-stage";
 
@@ -281,6 +281,9 @@ test.each(["for (;;);", "for (;;) alert('Again')"])(
     const isStuck = () =>
       Promise.race([run(view, "0"), new Promise((late) => setTimeout(late, 1000, "stuck"))]);
     await expect.poll(isStuck).toBe("stuck");
+    // A download leaves the tab without a page.
+    await expect(view.load("data:application/zip,a")).rejects.toThrow(NO_PAGE);
+    await stage.page.getByRole("button", { name: "Reload" }).waitFor();
     await view.load(`${site}other`);
     await expect.poll(title(view)).toBe("out");
     await expect.poll(() => stage.page.getByRole("dialog").count()).toBe(0);
