@@ -425,6 +425,8 @@ test("a site that asks for a password gets the user's", async () => {
   const dialog = stage.page.getByRole("dialog");
   await dialog.getByLabel("User name").fill("me");
   await dialog.getByLabel("Password").fill("word");
+  // What was selected is taken back from the browser before the question goes.
+  await stage.page.keyboard.press("Control+a");
   await dialog.getByRole("button", { name: "Sign in" }).click();
   await loaded;
   await expect.poll(title(view)).toBe("me:word");

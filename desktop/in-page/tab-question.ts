@@ -27,10 +27,14 @@ export function openTabQuestion(question: TabQuestion, returnFocus: () => void) 
   accept.textContent = question.accept;
   refuse.textContent = question.refuse ?? "";
   refuse.hidden = question.refuse === undefined;
+  let selected: HTMLInputElement | undefined;
   const fields = question.fields.map(({ label, value, secret }) => {
     const field = Object.assign(document.createElement("input"), { value });
     field.type = secret ? "password" : "text";
     field.autocomplete = "off";
+    field.addEventListener("select", () => {
+      selected = field;
+    });
     const row = document.createElement("label");
     row.append(label, field);
     part("footer").before(row);
@@ -44,6 +48,12 @@ export function openTabQuestion(question: TabQuestion, returnFocus: () => void) 
   const answer = new Promise<string[] | null>((resolve) => {
     const close = (values: string[] | null) => {
       const hadFocus = document.activeElement === host;
+      // The middle mouse button would go on pasting a password that was selected here.
+      if (hadFocus && selected?.type === "password") {
+        selected.value = " ";
+        selected.focus();
+        selected.select();
+      }
       host.remove();
       if (hadFocus) returnFocus();
       resolve(values);

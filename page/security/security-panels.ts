@@ -2,6 +2,7 @@ import type { KeyringStatus } from "../../common/keyring";
 import type { ProjectSummary } from "../../common/projects";
 import { emptySecret, SECRET_FIELD } from "../shell/field-history";
 import { requireRegion, SINGLE_REGIONS } from "../shell/page-regions";
+import { forgetSelectedSecretAfterLock } from "../shell/selected-secret";
 import { installActivityReporting } from "./activity";
 import { mountKeyring } from "./keyring-panel";
 import { mountSecurity } from "./security-page";
@@ -48,5 +49,6 @@ export function mountSecurityPanels({ onKeyringStatus, onPolicyChanged }: Securi
 
 /** Whoever sits down at the window after a lock could select what was typed there, and paste it. */
 function emptySecretFields() {
+  forgetSelectedSecretAfterLock();
   for (const field of document.querySelectorAll<HTMLInputElement>(SECRET_FIELD)) emptySecret(field);
 }
