@@ -42,8 +42,11 @@ export async function askToGiveUp(
   try {
     const loaded = new Promise<void>((resolve, reject) => {
       page.on("Page.loadEventFired", () => resolve());
-      // Where memory has run out, this page may end as well.
-      page.on("Inspector.targetCrashed", reject);
+      // Where memory has run out, this page may end as well, and then answers nothing any more.
+      page.on("Inspector.targetCrashed", () => {
+        reject(new Error("The question crashed"));
+        close();
+      });
     });
     page.tell("Page.enable");
     page.tell("Inspector.enable");
