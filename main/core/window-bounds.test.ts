@@ -25,8 +25,14 @@ test.each([
   ],
   ["wider than both", { x: -1920, y: 20, width: 3320, height: 700 }, true, true],
   ["higher than both", { x: 0, y: 320, width: 1000, height: 1100 }, true, true],
-  ["at the upper edge", { x: -1920, y: 0, width: 1200, height: 760 }, false, false],
-  ["above the lower display", { x: 10, y: 300, width: 1200, height: 760 }, false, false],
+  ["in the corner, as Wayland has it", { x: 0, y: 0, width: 1200, height: 760 }, false, false],
+  ["partly above the lower display", { x: 10, y: 280, width: 1200, height: 760 }, false, false],
+  [
+    "at the upper edge, without a title bar",
+    { x: 10, y: 300, width: 1200, height: 760 },
+    false,
+    true,
+  ],
   ["moved out at the left and below", { x: -2900, y: 1000, width: 1200, height: 760 }, false, true],
 ])("a window %s", (_case, bounds, isTooLarge, hasTitleBar) => {
   const displays = [left, low];

@@ -28,6 +28,9 @@ export function isLargerThanAll(bounds: WindowBounds, displays: readonly WindowB
   return width > right - left + UNSEEN_EDGES || height > bottom - top + UNSEEN_EDGES;
 }
 
-/** The title bar lies above the bounds. */
+/**
+ * The title bar lies above the bounds. Nobody knows whether a window at the upper edge has one, but in the
+ * corner stands what a session under Wayland has left, which tells no places.
+ */
 export const isTitleBarVisible = (bounds: WindowBounds, displays: readonly WindowBounds[]) =>
-  boundsOnVisibleDisplay({ ...bounds, y: bounds.y - 1, height: 1 }, displays);
+  (bounds.x !== 0 || bounds.y !== 0) && boundsOnVisibleDisplay({ ...bounds, height: 1 }, displays);

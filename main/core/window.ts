@@ -61,10 +61,7 @@ function isDisplayGone(bounds: WindowBounds, areas: WorkArea[]): boolean {
   return hasDisplay() && isLargerThanAll(bounds, displaysOf(areas));
 }
 
-/**
- * Not after a session under Wayland, which tells no places. Elsewhere the bounds hold the title bar, or
- * the system places the window.
- */
+/** Elsewhere than on X11 the bounds hold the title bar, or the system places the window. */
 const canBeMoved = (bounds: WindowBounds, areas: WorkArea[]) =>
   !isOnX11() || isTitleBarVisible(bounds, displaysOf(areas));
 
