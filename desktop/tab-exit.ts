@@ -53,7 +53,10 @@ export function createTabExit(
       // uploads, so only a page that the user has agreed to leave is told.
       if (history.awaited()) session.tell("Page.stopLoading");
     }
-    return true;
+    // A large upload keeps the browser itself busy, and no page can answer meanwhile.
+    await history.look().catch(() => undefined);
+    const isThere = await Promise.race([answer, wait(ANSWER_MS, false, { ref: false })]);
+    return !isThere && !isUsersTurn();
   }
 
   return {

@@ -392,10 +392,12 @@ test("a page's question is answered by whoever listens, else by the user", async
   await click(view, "button");
   const field = stage.page.getByRole("dialog").getByRole("textbox");
   await field.fill("user");
-  // Beside the question the keyboard stays where it is.
+  // With a click on its text or beside it the keyboard stays where it is.
+  await stage.page.getByText("Who?").click();
+  await stage.page.keyboard.type("s");
   await stage.page.mouse.click(PLACE.x + 20, PLACE.y + PLACE.height - 20);
   await stage.page.keyboard.press("Enter");
-  await expect.poll(title(view)).toBe("user");
+  await expect.poll(title(view)).toBe("users");
   expect(events.filter(({ kind }) => kind === "question")).toHaveLength(2);
 });
 

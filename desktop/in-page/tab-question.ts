@@ -73,9 +73,16 @@ export function openTabQuestion(question: TabQuestion, returnFocus: () => void) 
   // A click beside all that can be used would take the keyboard away.
   host.addEventListener("mousedown", (event) => {
     const [target] = event.composedPath() as Element[];
-    if (target?.closest("p, label, button")) return;
-    event.preventDefault();
-    if (!part("form").contains(root.activeElement)) focus();
+    if (target?.closest("label, button")) return;
+    const keyboard = root.activeElement as HTMLElement | null;
+    if (event.button !== 0 || !target?.closest("p")) {
+      event.preventDefault();
+      if (!keyboard) focus();
+      return;
+    }
+    // Its text can be selected, and stays so while a button has the keyboard.
+    const giveBack = () => (String(getSelection()) === "" && keyboard ? keyboard : accept).focus();
+    window.addEventListener("mouseup", giveBack, { once: true });
   });
 
   return {

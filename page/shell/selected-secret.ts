@@ -50,7 +50,11 @@ export function forgetSelectedSecretAfterLock(): void {
 /** `sender` may lie in a dialog, beside which nothing can be selected. */
 function forget(sender: Element) {
   if (!selected) return;
-  const focused = document.activeElement as HTMLInputElement;
+  let focused = document.activeElement as HTMLInputElement;
+  // Menus and questions of the window layer hide theirs.
+  while (focused.shadowRoot?.activeElement) {
+    focused = focused.shadowRoot.activeElement as HTMLInputElement;
+  }
   // What is still selected there would be handed out again with the focus.
   for (const field of [selected, focused]) {
     if (field.matches(SECRET_FIELD)) field.selectionStart = field.selectionEnd;
