@@ -52,9 +52,9 @@ export function createTabExit(
       // Meanwhile the browser hands nothing on to the page that is there. This would also end its
       // uploads, so only a page that the user has agreed to leave is told.
       if (history.awaited()) session.tell("Page.stopLoading");
+      // A large upload keeps the browser itself busy, and no page can answer meanwhile.
+      await history.look().catch(() => undefined);
     }
-    // A large upload keeps the browser itself busy, and no page can answer meanwhile.
-    await history.look().catch(() => undefined);
     const isThere = await Promise.race([answer, wait(ANSWER_MS, false, { ref: false })]);
     return !isThere && !isUsersTurn();
   }

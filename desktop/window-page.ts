@@ -35,7 +35,7 @@ export function openWindowPage(input: WindowPageInput): WindowPage {
     /** The page has loaded since it was last opened. */
     hasLoaded: false,
     hasCrashed: false,
-    /** When the last page did that had loaded. */
+    /** When the last page crashed that had loaded. */
     crashedAt: 0,
     repeatsLeft: MOST_REPEATS,
   };
