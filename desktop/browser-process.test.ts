@@ -40,9 +40,13 @@ test("what pages store is kept below an accented name, also where no language is
     const target = { targetId, flatten: true };
     const { sessionId } = await connection.browser.send("Target.attachToTarget", target);
     const page = connection.session(sessionId);
-    const { result } = await page.send("Runtime.evaluate", { expression });
+    const evaluate = async (expression: string) =>
+      (await page.send("Runtime.evaluate", { expression })).result.value;
+    // The empty page before it stores nothing.
+    await expect.poll(() => evaluate("location.protocol")).toBe("file:");
+    const value = await evaluate(expression);
     await browser.end();
-    return result.value;
+    return value;
   };
   await run("localStorage.word = 'kept'");
   expect(await run("localStorage.word")).toBe("kept");
